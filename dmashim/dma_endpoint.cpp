@@ -156,7 +156,7 @@ const BufferRecord* DmaEndpoint::buffer_in_progress() const {
 
 u32 DmaEndpoint::query_position(HostMessage request) {
   if (state_ == kStateException) return kWrongState;
-  HostMessage reply = host_message(request.endpoint, request.tag, kPositionReply);
+  HostMessage reply = host_message(request.endpoint, request.tag, kBufferPositionReply);
   if (state_ == kStateInactive) {
     ep_send_message(this, reply);
     return 0;

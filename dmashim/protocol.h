@@ -58,7 +58,7 @@ enum Opcode : u32 {
   // Requests to DMA endpoints
   kConfigure = 5,  // data: position of a FifoConfiguration in the segment list
   kEnqueue = 6,    // data: position of a BufferDescriptor in the segment list; also resumes a paused endpoint
-  kQuery = 7,      // the answer is a kPositionReply
+  kQuery = 7,      // the answer is a kBufferPositionReply
   // Ends the stream and empties the FIFO. After the acknowledgement, the host receives a kComplete for each unfinished
   // buffer, or a single one with parameter 0 if there is none.
   kStop = 8,
@@ -78,7 +78,7 @@ enum Opcode : u32 {
   // Parameter 0: the host has stopped an endpoint that had no buffers.
   kComplete = 104,
   // Parameter: tag of the buffer in progress, or 0 if there is none or it is unknown; data: bytes transferred.
-  kPositionReply = 105,
+  kBufferPositionReply = 105,
 };
 constexpr u32 kBufferCompleteParameter = 0x80;
 constexpr u32 kProtocolVersion = 9;

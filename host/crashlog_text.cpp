@@ -43,7 +43,7 @@ class AddressTranslator {
     const auto lines = lines_.at(address);
     return lines.empty() ? symbols_.function_at(address) : lines.front();
   }
-  std::string describe_calls(std::span<const u64> addresses) const {
+  std::string describe_call_stack(std::span<const u64> addresses) const {
     std::string text;
     for (const u64 address : addresses) {
       const auto lines = lines_.at(address);
@@ -157,11 +157,11 @@ std::string to_text(const CrashLog& log, const Symbols& symbols, const ProtocolD
     text +=
         log.calls->thread ? print("calls in thread %u", *log.calls->thread) : "calls before the first thread";
     text += std::string(log.calls->in_handler ? ", in a handler\n" : "\n") +
-            translator.describe_calls(skip_crash_log_calls(log.calls->addresses, symbols));
+            translator.describe_call_stack(skip_crash_log_calls(log.calls->addresses, symbols));
   }
   if (!log.threads.empty()) text += "threads\n";
   for (const auto& thread : log.threads)
-    text += describe_thread(thread) + translator.describe_calls(thread.calls);
+    text += describe_thread(thread) + translator.describe_call_stack(thread.calls);
   if (log.power)
     text += print("slept %lu times, lost its state %lu times, awake %u %% of the time\n", log.power->sleeps,
                   log.power->wakes, log.power->duty_cycle);

@@ -129,7 +129,7 @@ std::string describe_link_word(bool, u64 message) {
       return print("wants %lu bytes of shared memory", word.ring_size * LinkWord::kBytesPerSizeUnit);
     case kLinkMemorySize:
       return print("%lu bytes of shared memory", word.value * LinkWord::kBytesPerSizeUnit);
-    case kLinkClientMemory:
+    case kLinkClientMemoryAddress:
     case kLinkMemoryAddress: return print("shared memory at %#lx", +word.value);
     case kLinkRingToOwner: return ring("reads");
     case kLinkRingFromOwner: return ring("writes");

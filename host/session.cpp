@@ -65,8 +65,8 @@ void Session::fill_patch_records() {
     u32 tag;
     u64 value;
   } records[] = {
-      {kPatchWrapper, chip.options.wrapper},
-      {kPatchControlBlock, chip.options.control_block},
+      {kPatchWrapperAddress, chip.options.wrapper},
+      {kPatchControlBlockAddress, chip.options.control_block},
       {'RHB1', (end + SharedMemory::kPageSize - 1) / SharedMemory::kPageSize * SharedMemory::kPageSize},
   };
   for (const auto& [tag, value] : records)

@@ -34,7 +34,7 @@ constexpr u64 kInterruptGroupSize = 0x100;
 enum InterruptGroupRegister : u64 {
   kMask = 0x08,  // returns the raw status when read
   kUnmask = 0x10,
-  kServiceStatus = 0x18,
+  kServiceRequestStatus = 0x18,
   kUnavailableChannelsStatus = 0x58,
   kTimeoutClear = 0x88,
   kTimeoutStatus = 0x98,
@@ -261,7 +261,7 @@ u64 Shim::read(u64 offset, int width) {
     const Direction direction = direction_of(offset);
     switch ((offset - group_) & ~u64{4}) {
       case kMask: return unavailable_[direction];
-      case kServiceStatus: update_service_interrupt(); return service_request_status(direction);
+      case kServiceRequestStatus: update_service_interrupt(); return service_request_status(direction);
       case kUnavailableChannelsStatus: return unavailable_[direction];
       case kTimeoutStatus: return timeouts_[direction];
       default: break;

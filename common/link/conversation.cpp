@@ -17,7 +17,7 @@ struct LinkConversation::Step {
 constexpr LinkConversation::Step LinkConversation::kSteps[] = {
     {kLinkReady, waiting_for_ready, &LinkConversation::handle_ready},
     {kLinkGo, waiting_for_go_message, &LinkConversation::begin_memory_setup},
-    {kLinkClientMemory, waiting_for_memory, &LinkConversation::handle_client_memory_message},
+    {kLinkClientMemoryAddress, waiting_for_memory, &LinkConversation::handle_client_memory_message},
     {kLinkRequestMemory, waiting_for_memory, &LinkConversation::handle_memory_request},
     {kLinkMemorySize, waiting_for_memory, &LinkConversation::handle_memory_from_owner},
     {kLinkMemoryAddress, waiting_for_memory, &LinkConversation::handle_memory_from_owner},
@@ -158,7 +158,7 @@ bool LinkConversation::handle_memory_request(LinkWord word) {
   if (!memory.address) return false;
   memory_ = memory.bytes;
   state_ = waiting_for_rings;
-  send_word(link_word(kLinkClientMemory, memory.address));
+  send_word(link_word(kLinkClientMemoryAddress, memory.address));
   return true;
 }
 

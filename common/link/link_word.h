@@ -8,9 +8,9 @@ enum LinkCommand : u32 {
   kLinkReady = 0x80,  // the first word, usually of the owner
   kLinkGo = 0xA0,     // the answer; some clients do not wait for kLinkReady
 
-  kLinkRequestMemory = 0x89,  // LinkWord::ring_size contains the size that the owner needs
-  kLinkClientMemory = 0xA1,   // the address of the memory that the owner has requested
-  kLinkMemorySize = 0x8D,     // size of memory that the owner provides
+  kLinkRequestMemory = 0x89,        // LinkWord::ring_size contains the size that the owner needs
+  kLinkClientMemoryAddress = 0xA1,  // the address of the memory that the owner has requested
+  kLinkMemorySize = 0x8D,           // size of memory that the owner provides
   kLinkMemoryAddress = 0x8E,
 
   kLinkRingToOwner = 0x8A,    // a ring from the client to the owner

@@ -85,7 +85,7 @@ Ref<ZLKObject> LTQRootService::handleCommand(LTQ::CommandType command, LTQ::RawD
     case LTQ::kLTQCommandTransitionRamp: start_brightness_transition(payload); return nullptr;
     case LTQ::kLTQCommandXTalkResult: send_to_always_on_processor(command, payload); return nullptr;
     case LTQ::kLTQCommandCurveParams:
-      store_curves({payload.begin(), payload.end()});
+      store_brightness_curves({payload.begin(), payload.end()});
       send_to_always_on_processor(command, payload);
       break;
     case LTQ::kLTQCommandSetAutoBrightness:
@@ -138,7 +138,7 @@ void LTQRootService::send_to_always_on_processor(LTQ::CommandType command, LTQ::
     ltq_log(kLtqCalls, "%s", kComplaint);
 }
 
-void LTQRootService::store_curves(std::vector<std::byte> curves) {
+void LTQRootService::store_brightness_curves(std::vector<std::byte> curves) {
   const LockGuard lock(lock_);
   curves_.swap(curves);
 }

@@ -41,7 +41,7 @@ class LTQRootService : public LTQService {
   void handle_light_sample(LTQ::CommandType command, LTQ::RawData payload);
   void start_brightness_transition(LTQ::RawData payload);
   void send_to_always_on_processor(LTQ::CommandType command, LTQ::RawData payload);
-  void store_curves(std::vector<std::byte> curves);
+  void store_brightness_curves(std::vector<std::byte> curves);
   LTQAutoService* enabled_auto_service() const;
   Ref<ZLKArray> peers() const;
 

@@ -100,7 +100,7 @@ LinkRecord& PYXAVDevice::update_pixel_clock(LinkRecord& link) {
 template <typename Step>
 IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 command, Step step) {
   return getWorkloop()->runAction([&] {
-    const AVSubject subject = command == kAvUpdateLink ? kAvUpdates : kAvLinks;
+    const AVSubject subject = command == kAvUpdateLink ? kAvLinkUpdates : kAvLinks;
     IoStatus status = IoStatus::no_device;
     if (command != kAvStartLink || !is_terminating()) {
       const char* const kind = PYXAV::element_kind_name(link.kind);

@@ -41,9 +41,9 @@ struct PipeServices {
   }
 
   // Returns data that the factory has measured for this display, or nothing.
-  virtual std::vector<u8> read_product_data(const char* name) = 0;
+  virtual std::vector<u8> read_host_product_property(const char* name) = 0;
   // Returns a property of the host's service for the display, or nothing.
-  virtual std::vector<u8> read_provider_data(const char* name) = 0;
+  virtual std::vector<u8> read_host_display_property(const char* name) = 0;
   virtual void publish(const char* name, u32 value) = 0;  // publishes a value in the host's registry
   virtual void publish_boolean(const char* name, bool value) { publish(name, value); }
   virtual BrightnessLimits get_bright_extrema() { return {}; }

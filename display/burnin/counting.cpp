@@ -20,7 +20,7 @@ bool UPBlock_BICS_v4::statistics_enabled() const { return allows_statistics_ && 
 // panel, which may become known late.
 void UPBlock_BICS_v4::update_brightness_limits() {
   if (std::exchange(highest_brightness_, pipe.highest_brightness) == pipe.highest_brightness) return;
-  exposure_.set_max_frame_increment(bic_max_frame_increment(*params_, highest_brightness_ / 65536.0));
+  exposure_.set_max_exposure_per_frame(bic_max_exposure_per_frame(*params_, highest_brightness_ / 65536.0));
 }
 
 void UPBlock_BICS_v4::write_capture_addresses() {
@@ -42,10 +42,10 @@ void UPBlock_BICS_v4::program_statistics() {
   }
   if (consume_change(kTemperatures)) write_temperatures();
   if (!consume_change(kBrightnessLevel | kExposureSettings)) return;
-  stream.write(BandLevel{to_fixed(levels_.band_level, 18, 20)});
-  stream.write(ReferenceLevel{to_fixed(levels_.reference, 18, 19)});
-  stream.write(Slope{to_fixed(params_->slope, 18, 19)});
-  stream.write(SlopeOffset{to_fixed(picture_level_, 18, 19)});
+  stream.write(BandLevel{to_fixed_point(levels_.band_level, 18, 20)});
+  stream.write(ReferenceLevel{to_fixed_point(levels_.reference, 18, 19)});
+  stream.write(Slope{to_fixed_point(params_->slope, 18, 19)});
+  stream.write(SlopeOffset{to_fixed_point(picture_level_, 18, 19)});
   const u32 shift = levels_.statistics_shift;
   stream.write(StatisticsShift{shift});
   if (std::exchange(written_.light_shift, shift) != shift)

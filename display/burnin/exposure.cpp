@@ -41,7 +41,7 @@ GXVStatus BicExposure::start_bis_accum(double seconds) {
 void BicExposure::add_frame(double seconds, const Weights& weights) {
   const bool is_free = owner_.accepts_frames();
   missed_ += seconds;
-  if (is_free && !main.is_full(max_frame_increment_)) {
+  if (is_free && !main.is_full(max_exposure_per_frame_)) {
     const TracedScope traced(TraceCode::panel_wear_begin, main.count, static_cast<u64>(missed_));
     main.add(captures, weights, std::exchange(missed_, 0));
   } else if (owner_.state_for_trace()) {
@@ -54,10 +54,10 @@ void BicExposure::add_frame(double seconds, const Weights& weights) {
 
 void BicExposure::add_to_sbim(double seconds, const Weights& weights) {
   const LockGuard guard(sbim_lock_);
-  if (!sbim_.is_allocated() || sbim_.is_full(max_frame_increment_)) return;
+  if (!sbim_.is_allocated() || sbim_.is_full(max_exposure_per_frame_)) return;
   last_sbim_time_ = _ksq_timebase_now();
   sbim_.add(captures, weights, seconds);
-  if (sbim_.is_full(max_frame_increment_)) log_error("GXV BICS accumulate: sbim buffer full.\n");
+  if (sbim_.is_full(max_exposure_per_frame_)) log_error("GXV BICS accumulate: sbim buffer full.\n");
 }
 
 // Returns whether the processor (processor/processor.h) should add the sums to the panel's history: when 80 % of their
@@ -68,7 +68,7 @@ bool BicExposure::is_due_for_update() const {
   constexpr double kMax = 30, kHour = 3600;
   const u32 frames = main.count - last_update_frames_;
   const double seconds = main.seconds - last_update_seconds_;
-  const double enough = std::min(kMax, 0.8 * static_cast<double>(main.capacity(max_frame_increment_)));
+  const double enough = std::min(kMax, 0.8 * static_cast<double>(main.capacity(max_exposure_per_frame_)));
   return frames && (seconds >= kHour || used_capacity_in_frames(frames, seconds) >= enough);
 }
 

@@ -30,7 +30,7 @@ class BicExposure {
   // still being added or there is no processor yet.
   GXVStatus start_bis_accum(double seconds);
   void set_weights(const Weights& weights) { weights_ = weights; }
-  void set_max_frame_increment(double increment) { max_frame_increment_ = increment; }
+  void set_max_exposure_per_frame(double increment) { max_exposure_per_frame_ = increment; }
 
   bool is_due_for_update() const;  // whether there is enough data for the processor
   // `is_accepted`: whether the processor has accepted the sums; otherwise they are kept.
@@ -59,7 +59,7 @@ class BicExposure {
   std::array<u32, 3> widths_{};
   u32 height_ = 0;
   Weights weights_{};
-  double max_frame_increment_ = 0;
+  double max_exposure_per_frame_ = 0;
   bool is_busy_ = false;  // a frame is being added, or waits for the worker
   double missed_ = 0;     // duration of frames that were lost while the processor read the sums
   // `main.count` and `main.seconds` when the processor last refused the sums. Only what is added later counts for the

@@ -87,7 +87,7 @@ BicWearByTemperatureTable bic_wear_by_temperature_table(const BicParams& params)
   return table;
 }
 
-double bic_max_frame_increment(const BicParams& params, double highest_nits) {
+double bic_max_exposure_per_frame(const BicParams& params, double highest_nits) {
   if (params.highest_level <= 0) return 0;
   u32 light = 0, heat = 0;
   // The hardware represents a level of 1.0 as 2^18 - 1. The table's last entry is for 2^18, which is slightly more.

@@ -31,4 +31,4 @@ BicWearByLightTable bic_wear_by_light_table(const BicParams& params, double rang
 BicWearByTemperatureTable bic_wear_by_temperature_table(const BicParams& params);
 
 // Returns the maximum that a frame can add to a sample of the wear statistics at the highest brightness of the panel.
-double bic_max_frame_increment(const BicParams& params, double highest_nits);
+double bic_max_exposure_per_frame(const BicParams& params, double highest_nits);

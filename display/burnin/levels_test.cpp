@@ -48,13 +48,13 @@ TEST(BicBrightnessLevels, HottestBrightestFrameCausesTheMaximumWear) {
   EXPECT_EQ(heat[1][20], 53u);  // at 40 degrees
   EXPECT_EQ(heat[1][32], 127u);
   // The result is in units of 1 / 32 of the full load. The highest temperature multiplies the full load by 127 / 32.
-  EXPECT_NEAR(bic_max_frame_increment(kPanel, 1000), 127, 1e-4);
-  EXPECT_NEAR(bic_max_frame_increment(kPanel, 650), std::floor(std::pow(0.65, 1.5) * 63 + 0.5) * 127 / 63,
+  EXPECT_NEAR(bic_max_exposure_per_frame(kPanel, 1000), 127, 1e-4);
+  EXPECT_NEAR(bic_max_exposure_per_frame(kPanel, 650), std::floor(std::pow(0.65, 1.5) * 63 + 0.5) * 127 / 63,
               1e-4);
 }
 
 TEST(BicBrightnessLevels, WearIsZeroIfThePanelsAgeingParametersAreMissing) {
   EXPECT_EQ(bis_weight({}, BicBrightnessLevels::at({}, 100), 0), 0);
-  EXPECT_EQ(bic_max_frame_increment({}, 650), 0);
+  EXPECT_EQ(bic_max_exposure_per_frame({}, 650), 0);
 }
 }  // namespace

@@ -40,7 +40,7 @@ GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_pas
   if (counts) work |= kForStatistics;
   if (!(dirty_ & work) && compensates == Control{control_}.compensates) return GXV_OK;
 
-  if (dirty_ & (kGains | kExposureSettings)) stream.write(Dimming{to_fixed(levels_.dimming, 18, 19)});
+  if (dirty_ & (kGains | kExposureSettings)) stream.write(Dimming{to_fixed_point(levels_.dimming, 18, 19)});
   if (compensates) program_compensation();
   if (consume_change(kCaptureAddresses)) write_capture_addresses();
   if (counts) program_statistics();
@@ -74,7 +74,7 @@ void UPBlock_BICS_v4::write_tunables() {
   stream.write(TunablesA::offset, tunables_[0]);
   stream.write(TunablesB::offset, tunables_[1]);
   for (u32 i = 0; i < 3; ++i) {
-    const u32 scale = to_fixed(params_->channel_scale[i] + 0x1p-25, 24, 26);
+    const u32 scale = to_fixed_point(params_->channel_scale[i] + 0x1p-25, 24, 26);
     stream.write(ChannelScale{scale ? scale : kOne}, 4 * i);
   }
   stream.write(TunablesC::offset, tunables_[2]);
@@ -82,7 +82,7 @@ void UPBlock_BICS_v4::write_tunables() {
 
 void UPBlock_BICS_v4::write_map_formats() {
   stream.write(Format{0});
-  stream.write(Dimensions(pipe.height, pipe.width));
+  stream.write(PanelDimensions(pipe.height, pipe.width));
   for (u32 i = 0; i < 3; ++i) {
     const BicSubsampling scale = current_->scales[i];
     ChannelFormat format;
@@ -112,7 +112,7 @@ void UPBlock_BICS_v4::write_table_addresses() {
 void UPBlock_BICS_v4::write_gains() {
   for (u32 i = 0; i < 3; ++i) stream.write(Headroom{headroom_[i] & 0x1FF'FFFF}, 4 * i);
   stream.write(ExposureTableShift{levels_.light_shift});
-  stream.write(BrightnessRelativeToMaximum{to_fixed(levels_.relative_level, 18, 20)});
+  stream.write(BrightnessRelativeToMaximum{to_fixed_point(levels_.relative_level, 18, 20)});
   const u32 shift = levels_.light_shift;
   if (std::exchange(written_.exposure_shift, shift) != shift) write_exposure_tables(shift);
 }

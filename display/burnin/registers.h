@@ -26,7 +26,7 @@ union ChannelFormat {
   Field32<13, 15> fraction_bits;
 };
 using Format = WordRegister<0x90100>;
-using Dimensions = HalfwordPairRegister<0x90104>;  // height and width
+using PanelDimensions = HalfwordPairRegister<0x90104>;  // height and width
 using BrightnessRelativeToMaximum = WordRegister<0x90108>;
 using Headroom = WordRegister<0x9010C>;  // the part of each colour that remains after dimming (8.24)
 using ExposureTableShift = WordRegister<0x90118>;
@@ -66,7 +66,7 @@ constexpr u32 kTemperatureTablesOffset = 0x92510, kTemperatureTableStride = 0x84
 constexpr u32 kLightTablesOffset = 0x9269C;
 
 // Converts a value to a fixed-point number for a register with `bits` bits.
-inline u32 to_fixed(double value, int fraction_bits, u32 bits) {
+inline u32 to_fixed_point(double value, int fraction_bits, u32 bits) {
   return static_cast<u32>(std::ldexp(value, fraction_bits)) & ((1u << bits) - 1);
 }
 

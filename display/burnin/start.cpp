@@ -35,7 +35,7 @@ bool UPBlock_BICS_v4::did_boot() {
 bool UPBlock_BICS_v4::read_tunables() {
   constexpr u32 kNone = 0x20'0020, kNeutral = 0x20;
   stream.read(TunablesC::offset, tunables_[2]);
-  if (stream.read<Dimensions>().word != kNone) {
+  if (stream.read<PanelDimensions>().word != kNone) {
     stream.read(TunablesA::offset, tunables_[0]);
     stream.read(TunablesB::offset, tunables_[1]);
     return true;

@@ -6,7 +6,7 @@
 namespace {
 constexpr double kFixedPointOne = 1 << 28;
 
-constexpr s32 to_fixed(double value) {
+constexpr s32 to_fixed_point(double value) {
   return static_cast<s32>(value * kFixedPointOne + (value < 0 ? -0.5 : 0.5));
 }
 
@@ -15,10 +15,11 @@ struct YccOffsets {
 };
 constexpr ConversionCoefficients make_conversion(const Matrix3& matrix, YccOffsets pre = {},
                                                  YccOffsets post = {}) {
-  ConversionCoefficients set{to_fixed(pre.luma), to_fixed(pre.chroma), to_fixed(pre.chroma)};
-  for (u32 i = 0; i < 9; ++i) set[3 + i] = to_fixed(matrix[i]);
-  set[12] = to_fixed(post.luma);
-  set[13] = set[14] = to_fixed(post.chroma);
+  ConversionCoefficients set{to_fixed_point(pre.luma), to_fixed_point(pre.chroma),
+                             to_fixed_point(pre.chroma)};
+  for (u32 i = 0; i < 9; ++i) set[3 + i] = to_fixed_point(matrix[i]);
+  set[12] = to_fixed_point(post.luma);
+  set[13] = set[14] = to_fixed_point(post.chroma);
   return set;
 }
 

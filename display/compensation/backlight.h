@@ -11,7 +11,7 @@ class BacklightCompensator final : public TableCompensator {
   bool load();
 
   s32 key() const;  // the brightness to look up, limited to the range of the table
-  Gains lookup() const { return table().lookup_interpolated(key()); }
+  ColourGains lookup() const { return table().lookup_interpolated(key()); }
   GXVStatus get_record(BacklightCompRecord& record);
 
  private:

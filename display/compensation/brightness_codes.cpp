@@ -21,7 +21,7 @@ DBSRCompensator::DBSRCompensator(GXV::PipeServices& pipe) : TableCompensator(pip
 }
 
 void DBSRCompensator::load() {
-  if (auto table = new_from_data(pipe_.read_product_data("dbsr-lut"), kTableVersions))
+  if (auto table = new_from_data(pipe_.read_host_product_property("dbsr-lut"), kTableVersions))
     table_ = std::move(table);
 }
 
@@ -92,12 +92,12 @@ void DBVVPCompensator::load() {
   std::array<u32, 4> levels{};
   bool has_levels = true;
   for (u32 i = 0; i < levels.size(); ++i) {
-    const std::vector<u8> level = pipe_.read_provider_data(kLevels[i]);
+    const std::vector<u8> level = pipe_.read_host_display_property(kLevels[i]);
     has_levels = has_levels && !level.empty();
     if (!level.empty()) levels[i] = level[0];
     if (i == 3 && !level.empty()) digital_value_ = level[0];
   }
-  auto table = new_from_data(pipe_.read_provider_data(kTable), kTableVersions);
+  auto table = new_from_data(pipe_.read_host_display_property(kTable), kTableVersions);
   if (table && has_levels) table = convert_to_voltages(std::move(table), levels);
   if (!table)
     log_error("GXV: GXV %s: Could not find table '%s' in registry. Using default table.\n",

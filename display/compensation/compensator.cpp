@@ -14,7 +14,7 @@ std::unique_ptr<CompensationTable> TableCompensator::default_table() {
 }
 
 bool TableCompensator::setup_table(const char* name, std::span<const TableVersion> versions) {
-  table_ = new_from_data(pipe_.read_product_data(name), versions);
+  table_ = new_from_data(pipe_.read_host_product_property(name), versions);
   if (table_) return true;
   log_error("GXV %s: Could not find table '%s' in registry. Using default table.\n", __func__, name);
   table_ = default_table();

@@ -26,7 +26,7 @@ TEST(TemperatureCompensator, UsesTheCurrentBrightnessWhenATableIsLoaded) {
   compensator.update(200);
   pipe.product["display-temp-compensation"] = table_with_rows();
   ASSERT_TRUE(compensator.load());
-  EXPECT_EQ(compensator.lookup_region(0), (Gains{kOne, 0, kOne}));
+  EXPECT_EQ(compensator.lookup_region(0), (ColourGains{kOne, 0, kOne}));
 
   struct : CompensatorClient {
     void reconfigure() override { ++updates; }
@@ -36,7 +36,7 @@ TEST(TemperatureCompensator, UsesTheCurrentBrightnessWhenATableIsLoaded) {
   compensator.attach(hardware);
   hardware.updates = 0;
   compensator.update(100);
-  EXPECT_EQ(compensator.lookup_region(0), (Gains{kOne, kOne, kOne}));
+  EXPECT_EQ(compensator.lookup_region(0), (ColourGains{kOne, kOne, kOne}));
   EXPECT_EQ(hardware.updates, 1u);
 }
 

@@ -59,7 +59,7 @@ struct BacklightCompRecord {
   u8 is_active;
   u8 reserved[3];
   s32 key;
-  Gains gains;
+  ColourGains gains;
 };
 static_assert(sizeof(BacklightCompRecord) == 348);
 

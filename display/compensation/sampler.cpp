@@ -56,7 +56,7 @@ GainSampler::Words GainSampler::sample(const CompensationTable& table) {
   map_keys_to_entries(table.keys());
   Words words;
   for (u32 i = 0; i < kEntryCount; ++i) {
-    const Gains gains = table.lookup_interpolated(position_to_table_key(static_cast<s32>(i * step_)));
+    const ColourGains gains = table.lookup_interpolated(position_to_table_key(static_cast<s32>(i * step_)));
     for (u32 colour = 0; colour < 3; ++colour)
       words[colour * kEntryCount + i] = to_fixed_13_19(gains[colour]);
   }

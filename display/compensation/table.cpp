@@ -46,7 +46,7 @@ bool CompensationTable::select_row(s32 key) {
 
 CompensationTable::Entry CompensationTable::entry(u32 index) const {
   const u32 column = std::min(index, entry_count() - 1);
-  const Gains* const here = &gains_[row_.index * entry_count() + column];
+  const ColourGains* const here = &gains_[row_.index * entry_count() + column];
   Entry entry{keys_[column], *here};
   if (row_.fraction != 0)
     for (u32 i = 0; i < 3; ++i) {
@@ -57,11 +57,11 @@ CompensationTable::Entry CompensationTable::entry(u32 index) const {
   return entry;
 }
 
-Gains CompensationTable::lookup_interpolated(s32 key) const {
+ColourGains CompensationTable::lookup_interpolated(s32 key) const {
   const auto [index, fraction] = find_interval(keys_, key);
-  Gains gains = entry(index).gains;
+  ColourGains gains = entry(index).gains;
   if (fraction == 0) return gains;
-  const Gains next = entry(index + 1).gains;
+  const ColourGains next = entry(index + 1).gains;
   for (u32 i = 0; i < 3; ++i) {
     const float step = static_cast<float>(static_cast<s32>(next[i] - gains[i]));
     const double value = static_cast<double>(fraction * step + static_cast<float>(gains[i])) + 0.5;
@@ -78,7 +78,7 @@ void CompensationTable::normalize_by_matrix(const GXV::MatrixHandler& matrix) {
   const MatrixRecord record = matrix.get();
   const bool is_active = matrix.is_active();
   const auto coefficient = [&](u32 row, u32 column) { return record[3 + 3 * row + column]; };
-  for (Gains& gains : gains_) {
+  for (ColourGains& gains : gains_) {
     std::array<s64, 3> light{};
     for (u32 row = 0; row < 3; ++row) {
       light[row] = s64{gains[row]} << 16;

@@ -11,13 +11,13 @@
 
 #include "display/colour/matrix_handler.h"
 
-using Gains = std::array<u32, 3>;  // 16.16 numbers
+using ColourGains = std::array<u32, 3>;  // 16.16 numbers
 
 class CompensationTable {
  public:
   struct Entry {
     s32 key;
-    Gains gains;
+    ColourGains gains;
   };
   struct Range {
     s32 lowest_key, highest_key;
@@ -49,7 +49,7 @@ class CompensationTable {
   Entry cell(u32 row, u32 index) const { return {keys_[index], gains_[row * entry_count() + index]}; }
   const Range& range() const { return range_; }
 
-  Gains lookup_interpolated(s32 key) const;
+  ColourGains lookup_interpolated(s32 key) const;
 
   // Applies the colour matrix of the panel to the measured gains, and scales the gains of each entry so that the
   // largest one is 1.0.
@@ -64,8 +64,8 @@ class CompensationTable {
   void save_values() { measured_ = gains_; }
 
   std::vector<s32> keys_, row_keys_;
-  std::vector<Gains> gains_;     // gains of all entries, row by row
-  std::vector<Gains> measured_;  // `gains_` before normalize_by_matrix(); empty until it is called
+  std::vector<ColourGains> gains_;     // gains of all entries, row by row
+  std::vector<ColourGains> measured_;  // `gains_` before normalize_by_matrix(); empty until it is called
   Range range_;
   Position row_{};
   s32 row_key_ = 0;

@@ -22,7 +22,7 @@ std::vector<u32> to_native_words(std::span<const u8> data) {
 u32 fixed_2_30_to_16_16(u32 value) {
   return static_cast<u32>((s64{static_cast<s32>(value)} + (1 << 13)) >> 14);
 }
-Gains read_fixed_2_30_gains(Words words) {
+ColourGains read_fixed_2_30_gains(Words words) {
   return {fixed_2_30_to_16_16(words[0]), fixed_2_30_to_16_16(words[1]), fixed_2_30_to_16_16(words[2])};
 }
 

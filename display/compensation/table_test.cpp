@@ -25,11 +25,11 @@ TEST(CompensationTable, LoadsAllFourFormatsOfFactoryData) {
     const auto table = read(gains, is_swapped);
     ASSERT_TRUE(table);
     EXPECT_EQ(table->entry(1).key, 20);
-    EXPECT_EQ(table->entry(1).gains, (Gains{4, 5, 6}));
+    EXPECT_EQ(table->entry(1).gains, (ColourGains{4, 5, 6}));
   }
   const auto gains_with_range = read({2, 5, 50, 0x8000, 9, 8, 0, 10, 1u << 30, 1u << 29, 3u << 29});
   ASSERT_TRUE(gains_with_range);
-  EXPECT_EQ(gains_with_range->entry(0).gains, (Gains{kOne, kOne / 2, kOne * 3 / 2}));
+  EXPECT_EQ(gains_with_range->entry(0).gains, (ColourGains{kOne, kOne / 2, kOne * 3 / 2}));
   EXPECT_EQ(gains_with_range->range().highest_value, 9);
   EXPECT_EQ(gains_with_range->range().scale, 0x8000u);
 
@@ -57,7 +57,7 @@ TEST(CompensationTable, InterpolatesBetweenItsKeys) {
   const CompensationTable table(kEntries);
   const struct {
     s32 key;
-    Gains gains;
+    ColourGains gains;
   } cases[] = {{-99, {0, 7, 100}}, {-10, {0, 7, 100}}, {0, {50, 7, 50}}, {10, {100, 7, 0}},
                {15, {150, 7, 2}},  {20, {200, 7, 3}},  {99, {200, 7, 3}}};
   for (const auto& [key, gains] : cases) EXPECT_EQ(table.lookup_interpolated(key), gains) << key;
@@ -81,7 +81,7 @@ TEST(CompensationTable, AppliesTheColourMatrixToTheGainsOnlyOnce) {
   for (int i = 0; i < 2; ++i) {  // the second pass checks that the table starts from the measured gains again
     matrix.set(swap);
     table.normalize_by_matrix(matrix);
-    EXPECT_EQ(table.lookup_interpolated(0), (Gains{kOne / 2, kOne, kOne / 4}));
+    EXPECT_EQ(table.lookup_interpolated(0), (ColourGains{kOne / 2, kOne, kOne / 4}));
   }
 }
 

@@ -15,7 +15,7 @@ class TemperatureCompensator1D final : public TemperatureCompensator {
   const Temperatures& temperatures() const { return temperatures_; }
   s32 average_temperature() const;
   Temperatures clamped_temperatures() const;  // returns the temperatures, limited to the range of the table
-  Gains lookup_region(u32 region) const { return table().lookup_interpolated(temperatures_[region]); }
+  ColourGains lookup_region(u32 region) const { return table().lookup_interpolated(temperatures_[region]); }
 
   // The record that the host reads and writes. If the table has several rows, `page` selects one.
   GXVStatus get_record(TempCompRecord& record, GXV::BlockParameters page);

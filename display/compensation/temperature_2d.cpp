@@ -46,7 +46,7 @@ void TemperatureCompensator2D::on_table_changed() {
   notify(&CompensatorClient::reconfigure);
 }
 
-Gains TemperatureCompensator2D::lookup_cell(u32 column, u32 row) const {
+ColourGains TemperatureCompensator2D::lookup_cell(u32 column, u32 row) const {
   const s32 temperature = grid_[std::min(row, kCellsPerSide - 1)][std::min(column, kCellsPerSide - 1)];
   return table().lookup_interpolated(scale_temperature_for_table(temperature, centre()));
 }

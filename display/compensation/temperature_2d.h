@@ -17,7 +17,7 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
   // 0: columns, 1: rows; returns where each of them ends, in pixels.
   std::span<const u32> axis(u32 which) const override;
   s32 cell_temperature(u32 column, u32 row) const override { return grid_[row][column]; }
-  Gains lookup_cell(u32 column, u32 row) const;
+  ColourGains lookup_cell(u32 column, u32 row) const;
 
   // The record that the host reads and writes.
   GXVStatus get_record(TempComp2DRecord& record);

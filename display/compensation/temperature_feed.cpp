@@ -7,7 +7,7 @@
 
 namespace {
 constexpr u32 kCellCount = TempComp2DRecord::kCellsPerSide * TempComp2DRecord::kCellsPerSide;
-s32 to_fixed(float degrees) { return static_cast<s32>(degrees * 65536); }
+s32 to_fixed_point(float degrees) { return static_cast<s32>(degrees * 65536); }
 }  // namespace
 
 std::optional<float> DeviceThermometer::read() {
@@ -54,7 +54,7 @@ GXVStatus TemperatureFeed::send_temperature(std::optional<float> degrees) {
   else if (!degrees)
     degrees = thermometer_.read();
   if (!degrees) return GXV_ERROR;
-  const s32 temperature = to_fixed(*degrees);
+  const s32 temperature = to_fixed_point(*degrees);
   if (last_sent_ && std::abs(temperature - *last_sent_) < kMinTemperatureChange) return GXV_OK;
   last_sent_ = temperature;
   TempCompRecord record{.version = 2, .parts = kHasTemperatures};
@@ -65,7 +65,7 @@ GXVStatus TemperatureFeed::send_temperature(std::optional<float> degrees) {
 void TemperatureFeed::send_grid() {
   auto record = std::make_unique<TempComp2DRecord>();
   if (is_fixed_)
-    std::ranges::fill_n(&record->temperatures[0][0], kCellCount, to_fixed(kTypicalTemperature));
+    std::ranges::fill_n(&record->temperatures[0][0], kCellCount, to_fixed_point(kTypicalTemperature));
   else if (!thermometer_.read_grid(*record))
     return;
   record->version = 1;

@@ -30,7 +30,7 @@ bool PYXExpert::handleStart(ZLKService* provider) {
   publish_role(*provider);
   start_power_management();
   KSQ_mgmt_wait_for_services();
-  log_role();  // the host can read the log now
+  log_display_role();  // the host can read the log now
   return true;
 }
 
@@ -42,7 +42,7 @@ void PYXExpert::publish_role(ZLKService& provider) {
   provider.setNumberProperty("PYXLocation", role.location);
 }
 
-void PYXExpert::log_role() const {
+void PYXExpert::log_display_role() const {
   const DisplayRole role = this->role();
   const u32 revision = getChipRevision();
   zlk_log(kLogInfo, "_loadedInBootStage: %x", boot_stage());

@@ -82,7 +82,7 @@ class PYXExpert : public ZLKPlatformExpert {
  private:
   void map_comms_window();
   void publish_role(ZLKService& provider);
-  void log_role() const;
+  void log_display_role() const;
   void export_eeprom();
 
   void start_power_management();

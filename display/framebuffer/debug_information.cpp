@@ -6,6 +6,7 @@
 #include "display/link/link.h"
 #include "display/memory/memory.h"
 #include "display/protocol/driver_calls.h"
+#include "display/surfaces/displayed_data.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/page.h"
 #include "kit/objects/serialize.h"

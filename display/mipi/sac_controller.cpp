@@ -8,7 +8,8 @@ using SacController = VelkoPYXMIPIDisplaySACController;
 
 bool SacController::start(ZLKService* provider) {
   setWorkloop(ZLKWorkloop::create("sac-controller"));
-  display_changes_ = PYXAVAsyncEventSource::create([this] { update_display(); }, *this, "setDisplayAsync");
+  display_changes_ =
+      PYXAVAsyncEventSource::create([this] { handle_display_change(); }, *this, "setDisplayAsync");
   if (display_changes_) return PYXAVRemoteSACController::start(provider);
   AV_LOG(kAvError, __func__, "failed to create _setDisplayAsyncEventSource");
   return false;
@@ -40,7 +41,7 @@ void SacController::setDisplay(Ref<VelkoPYXMIPIPanel> display) {
   display_changes_->signal();
 }
 
-void SacController::update_display() {
+void SacController::handle_display_change() {
   {
     const LockGuard lock(lock_);
     display_ = next_display_;

@@ -23,7 +23,7 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
 
  private:
   void setDisplay(Ref<VelkoPYXMIPIPanel> display);
-  void update_display();
+  void handle_display_change();
   void reselect_aggressors(VelkoPYXMIPIPanel& display);
   void send_data_rate_tables();
 

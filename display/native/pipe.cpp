@@ -12,8 +12,8 @@ bool NativePipe::read_node_u32_array(const char* name, std::span<u32> values) {
   return true;
 }
 
-std::vector<u8> NativePipe::read_product_data(const char* name) { return product[name]; }
-std::vector<u8> NativePipe::read_provider_data(const char* name) { return provider[name]; }
+std::vector<u8> NativePipe::read_host_product_property(const char* name) { return product[name]; }
+std::vector<u8> NativePipe::read_host_display_property(const char* name) { return provider[name]; }
 
 void NativePipe::publish(const char* name, u32 value) { published[name] = value; }
 void NativePipe::publish_u64(const char* name, u64 value) { published[name] = static_cast<u32>(value); }

@@ -17,8 +17,8 @@ struct NativePipe : GXV::PipeServices {
   void request_kpe() override { ++requested_frames; }
   void set_block_int_enabled(const GXV::UPBlock&, bool) override {}
   bool read_node_u32_array(const char* name, std::span<u32> values) override;
-  std::vector<u8> read_product_data(const char* name) override;
-  std::vector<u8> read_provider_data(const char* name) override;
+  std::vector<u8> read_host_product_property(const char* name) override;
+  std::vector<u8> read_host_display_property(const char* name) override;
   void publish(const char* name, u32 value) override;
   void publish_u64(const char* name, u64 value) override;
   u64 getClockFrequency(u32 index) override { return clocks[index]; }

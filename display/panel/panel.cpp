@@ -91,8 +91,8 @@ IoStatus Panel::sramUpdate(const PanelWindow& window) {
     return send(kPanelGenericLongWrite, {command, static_cast<u8>(first >> 8), static_cast<u8>(first),
                                          static_cast<u8>(last >> 8), static_cast<u8>(last)});
   };
-  const IoStatus status = range(kPanelSetColumns, window.first_column, window.last_column);
-  return status == IoStatus::ok ? range(kPanelSetPages, window.first_page, window.last_page) : status;
+  const IoStatus status = range(kPanelSetColumnAddress, window.first_column, window.last_column);
+  return status == IoStatus::ok ? range(kPanelSetPageAddress, window.first_page, window.last_page) : status;
 }
 
 Ref<ZLKData> Panel::read_stored_data(const char* key) const {

@@ -12,7 +12,7 @@ enum Parameter : u32 {
   kBrightness = 1,         // in nits (16.16)
   // The factor by which the layers are dimmed (16.16), so that content can be brighter than white.
   kEdrScale = 6,
-  kSwapBegin = 9,
+  kBeginSwap = 9,
   kVshPhase = 10,
   kForceNextModeChange = 12,
   kTemperatureCompensation = 15,
@@ -33,7 +33,7 @@ constexpr ParameterFormat kParameterFormats[] = {{kPanelTemperatures, 4},
                                                  {5, 0},
                                                  {kEdrScale, 1},
                                                  {7, 1},
-                                                 {kSwapBegin, 0},
+                                                 {kBeginSwap, 0},
                                                  {kVshPhase, kAnyCount},
                                                  {kForceNextModeChange, 0},
                                                  {13, 0},
@@ -68,7 +68,7 @@ GXVStatus UnifiedPipeline::apply_parameter(u32 id, std::span<const u64> values) 
                                      static_cast<s32>(values[2]), static_cast<s32>(values[3])});
     case kBrightness: return set_brightness_level(word(values[0]));
     case kEdrScale: return set_edr_scale(word(values[0]));
-    case kSwapBegin: swap_begin_gated(); return GXV_OK;
+    case kBeginSwap: swap_begin_gated(); return GXV_OK;
     case kVshPhase: return set_vsh_measurement_phase(values);
     case kForceNextModeChange: external_.force_next_mode_change(); return GXV_OK;
     case kTemperatureCompensation: return properties().set(RuntimeProperty::disableTempComp, !values[0]);

@@ -23,7 +23,7 @@ class UnifiedPipeline final : public Gexpo,
                               VideoInterface::Listener,
                               GXV::PropertyOwner,
                               GXV::PropertyListener,
-                              GXV::PanelLighting::Panel,
+                              GXV::PanelLightUpSequence::Panel,
                               GXV::ExternalDisplay::Pipe {
  public:
   static UnifiedPipeline& instance();
@@ -282,7 +282,7 @@ class UnifiedPipeline final : public Gexpo,
   GXV::FramePacing pacing_{*this, swap_queue_};
   GXV::DisplaySleep sleep_{*this};
   GXV::UPInterruptEventSource host_power_;
-  GXV::PanelLighting lighting_{*this};
+  GXV::PanelLightUpSequence lighting_{*this};
   GXV::ExternalDisplay external_{workloop, *this};
   bool watches_brightness_ = false;
 

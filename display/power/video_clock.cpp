@@ -8,7 +8,7 @@ constinit VideoClocks display_video_clocks;
 namespace {
 constexpr s64 kReferenceFrequency = 24'000'000, kMaxPllFrequency = 1'199'999'999;
 constexpr u32 kPostDividerCount = 32, kMaxFractionTerm = 16384;
-constexpr s64 kMillion = 1'000'000;
+constexpr s64 kPartsPerMillion = 1'000'000;
 
 constexpr s64 absolute_difference(s64 one, s64 other) { return one > other ? one - other : other - one; }
 
@@ -48,7 +48,7 @@ constexpr PllSetting search_pll_setting(u32 frequency) {
   if (remainder > tolerance) pll.fraction = find_fraction(remainder, tolerance);
   const s64 oscillator = base + kReferenceFrequency * pll.fraction.numerator / pll.fraction.denominator;
   const s64 achieved = oscillator / (pll.post_divider + 1) / pll.pre_factor;
-  if (absolute_difference(achieved, frequency) * kMillion / frequency >= 2) return {};
+  if (absolute_difference(achieved, frequency) * kPartsPerMillion / frequency >= 2) return {};
   pll.frequency = static_cast<u32>(achieved);
   return pll;
 }

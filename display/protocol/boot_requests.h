@@ -10,7 +10,7 @@
 constexpr u16 kBootRequestPacketType = 0xC0;
 
 enum BootRequestType : u32 {
-  kBootSetResources,
+  kBootSetMemoryResources,
   kBootSetSurface,
   kBootSetPower,
   kBootDetectDisplay,

@@ -46,10 +46,10 @@ std::vector<u8> read_data(const char* name, Ref<UPIOSvcProxy> (HostServices::*fi
 }
 }  // namespace
 
-std::vector<u8> read_provider_data(const char* name) {
+std::vector<u8> read_host_display_property(const char* name) {
   return read_data(name, &HostServices::getProviderService);
 }
-std::vector<u8> read_product_data(const char* name) {
+std::vector<u8> read_host_product_property(const char* name) {
   return read_data(name, &HostServices::getProductService);
 }
 

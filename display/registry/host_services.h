@@ -22,5 +22,5 @@ class HostServices {
 
 // Return a property of the host's service for the display hardware, or of the service for product data. The result is
 // empty if there is no such property. Some properties are already stored in this image.
-std::vector<u8> read_provider_data(const char* name);
-std::vector<u8> read_product_data(const char* name);
+std::vector<u8> read_host_display_property(const char* name);
+std::vector<u8> read_host_product_property(const char* name);

@@ -115,7 +115,7 @@ void GXVVelkoRegStmAPIODMA::wrap_or_grow(u32 needed) {
   }
   if (state_.is_open && setup_.has_contiguous_commands) {
     if (engine->packet_version() == 1) {
-      move_command_to_start();
+      move_command_to_buffer_start();
       return;
     }
     if (current().wrap)
@@ -128,7 +128,7 @@ void GXVVelkoRegStmAPIODMA::wrap_or_grow(u32 needed) {
   state_.put = 0;
 }
 
-void GXVVelkoRegStmAPIODMA::move_command_to_start() {
+void GXVVelkoRegStmAPIODMA::move_command_to_buffer_start() {
   Command& command = current();
   if (!command.start)
     KSQ_abort("%s: Accmulated command bigger than command buffer, and auto_flush disabled.\n",

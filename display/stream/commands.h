@@ -100,7 +100,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   u32 usable_size();
   void ensure_pack_room_gated(u32 needed);
   void wrap_or_grow(u32 needed);
-  void move_command_to_start();
+  void move_command_to_buffer_start();
   void check_space_for_values(u32 count) const;
   void open_command();
   u32 find_base_address_gated(u64 address, GXVPIODMAManager::WindowKind kind);

@@ -34,7 +34,7 @@ void locate_compressed_rows(const SurfaceCompression& record, u32 element, Plane
 void locate_twiddled_plane(const SurfacePlane& plane, const SurfaceCompression* record,
                            PlanePosition& position) {
   const bool is_tiled = plane.tiling == SurfacePlane::kTiled;
-  const u32 tile_rows = gpu_tile_row_bits(plane.bytes_per_element);
+  const u32 tile_rows = gpu_tile_row_count_log2(plane.bytes_per_element);
   if (is_tiled) position.bytes_per_row <<= tile_rows;  // size of a row of tiles in bytes
   if (!record || record->kind == SurfaceCompression::kNone) return;
   u64 data = 0, headers = 0;

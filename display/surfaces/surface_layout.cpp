@@ -102,12 +102,12 @@ bool verify_kpw_surface(const HostSurface& surface, u32 index) {
   u64 height = plane.height;
   if (!element) return false;
   if (plane.tiling == SurfacePlane::kTiled) {
-    if (row % (1u << gpu_tile_bits(element) / 2)) {
+    if (row % (1u << gpu_tile_element_count_log2(element) / 2)) {
       log_error("GXV %s: Pitch is not tile width aligned \n", __func__);
       return false;
     }
-    const u64 tile_height = 1u << gpu_tile_row_bits(element),
-              tile_width = 1u << (gpu_tile_bits(element) - gpu_tile_row_bits(element));
+    const u64 tile_height = 1u << gpu_tile_row_count_log2(element),
+              tile_width = 1u << (gpu_tile_element_count_log2(element) - gpu_tile_row_count_log2(element));
     if (blocks(plane.width, static_cast<u32>(tile_width)) * tile_width * element > row) {
       log_error("GXV %s: Pitch insufficient for a row of tiles\n", __func__);
       return false;

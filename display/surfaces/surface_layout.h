@@ -9,11 +9,13 @@ namespace GXV {
 
 // The tiles that the GPU writes contain 16 KB, with a similar number of rows and columns. These functions return the
 // binary logarithms of the number of elements in a tile and of the number of its rows.
-constexpr u32 gpu_tile_bits(u32 bytes_per_element) {
+constexpr u32 gpu_tile_element_count_log2(u32 bytes_per_element) {
   constexpr u32 kTileBytes = 16384;
   return bytes_per_element ? static_cast<u32>(std::bit_width(kTileBytes / bytes_per_element - 1)) : 0;
 }
-constexpr u32 gpu_tile_row_bits(u32 bytes_per_element) { return (gpu_tile_bits(bytes_per_element) + 1) / 2; }
+constexpr u32 gpu_tile_row_count_log2(u32 bytes_per_element) {
+  return (gpu_tile_element_count_log2(bytes_per_element) + 1) / 2;
+}
 
 struct GpuBlockCounts {  // size of a plane, measured in the GPU's compression blocks
   u32 across, down;

@@ -13,7 +13,7 @@
 
 namespace GXV {
 namespace {
-u32 to_fixed(float value) {
+u32 to_fixed_point(float value) {
   return std::isnan(value) ? 0 : static_cast<u32>(static_cast<s64>(value * 65536));
 }
 
@@ -43,7 +43,7 @@ void VSHProcessor::temperature_changed() {
     log_error(
         "%s: Temperature should be kept within +/- 1 C during VSH calib. Old temp = 0x%x C, New change "
         "notification to 0x%x C. Aborting cycle.\n",
-        __func__, to_fixed(before), to_fixed(now));
+        __func__, to_fixed_point(before), to_fixed_point(now));
     temperature_ = before;
     is_undisturbed_ = false;
     return;
@@ -61,7 +61,7 @@ void VSHProcessor::on_brightness_change(u32 nits) {
     log_error(
         "%s: Brightness should be kept fixed during VSH calib. Old brightness = 0x%x nits, New change "
         "notification to 0x%x nits. Aborting cycle.\n",
-        __func__, to_fixed(brightness_), nits);
+        __func__, to_fixed_point(brightness_), nits);
     is_undisturbed_ = false;
   }
   brightness_ = static_cast<float>(nits >> 16);
@@ -74,7 +74,7 @@ void VSHProcessor::set_picture_level(float level) {
   }
   if (phase_ == kMeasure)
     log_error("VSH ERROR: Swap after CalibStart - Received PostPipeAPL notif - 0x%x (FixedPoint 16.16)\n",
-              to_fixed(level));
+              to_fixed_point(level));
   level_.reset();
 }
 
@@ -185,9 +185,9 @@ void VSHProcessor::update(float level) {
       temperatures_ ? temperature_sum_ / static_cast<float>(temperatures_) : temperature_;
   log_error("VSH: Parameters being used for calculation: \n");
   log_error("VSH: UI ID: %u\n", picture_);
-  log_error("VSH: Brightness: 0x%x  (FixedPoint 16.16)\n", to_fixed(brightness_));
-  log_error("VSH: Temperature: 0x%x  (FixedPoint 16.16)\n", to_fixed(temperature));
-  log_error("VSH: PostPipeAPL: 0x%x  (FixedPoint 16.16)\n", to_fixed(level));
+  log_error("VSH: Brightness: 0x%x  (FixedPoint 16.16)\n", to_fixed_point(brightness_));
+  log_error("VSH: Temperature: 0x%x  (FixedPoint 16.16)\n", to_fixed_point(temperature));
+  log_error("VSH: PostPipeAPL: 0x%x  (FixedPoint 16.16)\n", to_fixed_point(level));
   log_error("VSH: Average ADC Measured: 0x%x\n", reading_);
   const auto expected = expected_reading(*calibration_, {picture_, brightness_, temperature, level});
   if (!expected) return;
@@ -223,7 +223,7 @@ constexpr s32 kMaxVoltageDrop =
 u8 read_initial_vsh_value() {
   constexpr const char* kKey = "vsh-t0-value";
   constexpr u8 kDefault = 120;
-  const std::vector<u8> stored = read_provider_data(kKey);
+  const std::vector<u8> stored = read_host_display_property(kKey);
   if (stored.size() != 1) {
     log_error("VSH: Expected key %s not found\n", kKey);
     return kDefault;

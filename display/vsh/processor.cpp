@@ -103,7 +103,7 @@ void VSHProcessor::send_vsh_value(u8 value) {
 }
 
 bool VSHProcessor::restore_vsh_value() {
-  const std::vector<u8> stored = read_provider_data(kStoredVshValueKey);
+  const std::vector<u8> stored = read_host_display_property(kStoredVshValueKey);
   if (stored.size() == 1) {
     display_.set_vsh_value(stored[0]);
     return true;
@@ -113,7 +113,7 @@ bool VSHProcessor::restore_vsh_value() {
 }
 
 void VSHProcessor::on_panel_found() {
-  if (!read_provider_data(kStoredVshValueKey).empty()) static_cast<void>(restore_vsh_value());
+  if (!read_host_display_property(kStoredVshValueKey).empty()) static_cast<void>(restore_vsh_value());
 }
 
 void VSHProcessor::restore_vsh_record(const VshRecord& record) {

@@ -18,7 +18,7 @@ s32& slot_binding(GpuDataMaster side, u32 instance) {
   return kpqBufferSlotBinding[(side == kPixel ? kGpuInstanceCounts[kVertex] : 0) + instance];
 }
 
-void release_all_slots() {
+void release_all_buffer_slots() {
   constexpr u32 kAll = 3;
   constexpr u64 kTimeout = 32;
   write(kpqGpu, BufferSlotStoreRequest{kAll});
@@ -74,7 +74,7 @@ void mark_buffers_lost() {
     const u32* const issued = buffer ? host_record(buffer->issued) : nullptr;
     if (!issued || *issued == buffer->rendered) continue;
     buffer->needs_rebuild = 1;
-    report(GpuEvent::kBufferLost, id, static_cast<u32>(buffer->hardware_slot));
+    report(GpuEvent::kParameterBufferLost, id, static_cast<u32>(buffer->hardware_slot));
   }
 }
 
@@ -85,7 +85,7 @@ void unregister_all_buffers() {
 
 void KPQParameterBufferCleanup(GpuParameterBuffer* buffer) {
   const s32 id = buffer ? +buffer->id : kNoBuffer;
-  if (!buffer) release_all_slots();
+  if (!buffer) release_all_buffer_slots();
   if (GpuParameterBuffer* const known = parameter_buffer(static_cast<u32>(id))) release_slot(*known);
   for (s32& bound : kpqBufferSlotBinding)
     if (id == kNoBuffer || bound == id) bound = kNoBuffer;

@@ -17,7 +17,7 @@
 
 namespace {
 constexpr u64 kNotCounted = 0xDEAD'BEEF;
-constexpr u32 kMaxValues = 255;  // in one sample
+constexpr u32 kMaxValuesPerSample = 255;  // in one sample
 
 struct {
   u64 time, cycles;
@@ -98,7 +98,7 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
   const u64 time = now(), cycles = read_gpu_cycles();
   if (!ring || !ring.words() || (kind == kPeriodicSampleMode && !is_due(*source, time, cycles))) return;
 
-  const u32 count = std::min<u32>(source->counter_count, kMaxValues);
+  const u32 count = std::min<u32>(source->counter_count, kMaxValuesPerSample);
   const std::span<const u64> units =
       source->with_units & 1 ? read_gpu_unit_counters() : std::span<const u64>();
   const u32 passed = static_cast<u32>(cycles - last_sample.cycles);
@@ -113,7 +113,8 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
   }
   publish(*buffer, ring.write(write_offset, units) * sizeof(u64));
   if (reason)
-    report(GpuEvent::kSampleWritten, argument, tag, kind | reason << 16 | instance << 8, buffer->write);
+    report(GpuEvent::kCounterSampleWritten, argument, tag, kind | reason << 16 | instance << 8,
+           buffer->write);
   last_sample.time = time;
   last_sample.cycles = cycles;
 }

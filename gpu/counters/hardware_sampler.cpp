@@ -116,7 +116,7 @@ void kpqHALPerfCtrSourceSamplerEnableHW(u32 number, u32 buffer) {
   if (!source) return;
   if (!number) {
     if (!(source->flags & Source::kSampledPeriodically)) return;
-    report(GpuEvent::kSamplerRunning, 0, buffer);
+    report(GpuEvent::kCounterSamplerRunning, 0, buffer);
     kpqSamplerRunning = true;
     kpqPostEvent(kpqSampler, kTakeSample);
     return;

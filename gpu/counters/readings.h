@@ -5,7 +5,7 @@
 #include "gpu/protocol/counters.h"
 #include "gpu/protocol/state_area.h"
 
-// Returns one of the firmware's counters of rendered pixel work. `number` selects it: kGeometrySize or
+// Returns one of the firmware's counters of rendered pixel work. `number` selects it: kGeometryBytes or
 // kPartialRenderCount. Returns 0 if `work` is null.
 u64 pixel_work_counter(const GpuPixelWork* work, u32 number);
 inline const GpuPixelWork* as_pixel_work(const void* work) {

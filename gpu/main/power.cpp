@@ -15,7 +15,7 @@
 #include "gpu/threads/events.h"
 #include "gpu/threads/recovery_state.h"
 
-using Power = GpuPowerRecord;
+using PowerRecord = GpuPowerRecord;
 
 namespace {
 void cancel_idle_timer() {
@@ -30,7 +30,7 @@ void start() {
   apply_power_controller_option();
 }
 
-void power_up_gpu(Power& record) {
+void power_up_gpu(PowerRecord& record) {
   if (kpqPerformanceState)
     kpqPostEvent(kpqInterrupt, kGpuIsOn);
   else
@@ -38,28 +38,28 @@ void power_up_gpu(Power& record) {
   ignore(KSQ_semaphore_signal(&kpqPowerDownDone));
 }
 
-void power_down_when_idle(Power& record) {
-  if (record.transition != Power::kTurningOff && record.transition != Power::kOffUntilNeeded)
-    kpqPowerHandlePowerDown(record, Power::kOffUntilNeeded, true);
+void power_down_when_idle(PowerRecord& record) {
+  if (record.transition != PowerRecord::kTurningOff && record.transition != PowerRecord::kOffUntilNeeded)
+    kpqPowerHandlePowerDown(record, PowerRecord::kOffUntilNeeded, true);
   ignore(KSQ_semaphore_signal(&kpqPowerDownDone));
 }
 
-void power_down_for_rest_of_period(Power& record) {
-  if (record.transition == Power::kOffForPartOfPeriod) return;
+void power_down_for_rest_of_period(PowerRecord& record) {
+  if (record.transition == PowerRecord::kOffForPartOfPeriod) return;
   record.off_requested = 0;
-  if (record.transition == Power::kTurningOff) {
-    kpqPowerHandlePowerDown(record, Power::kOffForPartOfPeriod, false);
+  if (record.transition == PowerRecord::kTurningOff) {
+    kpqPowerHandlePowerDown(record, PowerRecord::kOffForPartOfPeriod, false);
     return;
   }
   kpqPostEvent(kpqBackground, kPowerDownPossible);
 }
 
-void keep_gpu_off_until_needed(Power& record) {
-  record.transition = Power::kOffUntilNeeded;
+void keep_gpu_off_until_needed(PowerRecord& record) {
+  record.transition = PowerRecord::kOffUntilNeeded;
   kpqArmIdleTimer();
 }
 
-void handle_control_period_end(Power& record) {
+void handle_control_period_end(PowerRecord& record) {
   if (kpqPeriodTimer.consume_expiry() && has_power_control()) end_control_period(record);
 }
 
@@ -67,7 +67,7 @@ void handle_power_off_timer() {
   if (kpqOffTimer.consume_expiry()) kpqPostEvent(kpqBackground, kPowerDownPossible);
 }
 
-void handle_state_change_timer(Power& record) {
+void handle_state_change_timer(PowerRecord& record) {
   if (kpqSwitchTimer.consume_expiry()) schedule_state_change(record);
 }
 
@@ -87,26 +87,26 @@ void change_to_random_performance_state() {
   kpqPollKlompReg(state, kAfterPreviousChange, kTimeout);
 }
 
-void power_down_to_sleep(Power& record) {
+void power_down_to_sleep(PowerRecord& record) {
   switch (record.transition) {
-    case Power::kTurningOff: break;
-    case Power::kOffUntilNeeded: cancel_idle_timer(); [[fallthrough]];
-    case Power::kOffForPartOfPeriod:
-      record.transition = Power::kOffForSleep;
+    case PowerRecord::kTurningOff: break;
+    case PowerRecord::kOffUntilNeeded: cancel_idle_timer(); [[fallthrough]];
+    case PowerRecord::kOffForPartOfPeriod:
+      record.transition = PowerRecord::kOffForSleep;
       kpqArmIdleTimer();
       break;
-    default: kpqPowerHandlePowerDown(record, Power::kOffForSleep, true);
+    default: kpqPowerHandlePowerDown(record, PowerRecord::kOffForSleep, true);
   }
   ignore(KSQ_semaphore_signal(&kpqPowerDownDone));
 }
 
-void trace_power_values(Power& record) {
+void trace_power_values(PowerRecord& record) {
   report(GpuEvent::kPowerStatistics, static_cast<u32>(record.total_energy), record.temperature, record.power,
          record.power_ups);
   report(GpuEvent::kPowerUpsCounted, record.power_ups);
 }
 
-void dispatch_event(u32 event, Power& record) {
+void dispatch_event(u32 event, PowerRecord& record) {
   switch (event) {
     case kStartPowerThread: start(); break;
     case kPowerUp: power_up_gpu(record); break;
@@ -127,7 +127,7 @@ void dispatch_event(u32 event, Power& record) {
 }
 
 void kpqPowerEventHandler(u32 event, u32&) {
-  Power& record = *kpqShared.power;
+  PowerRecord& record = *kpqShared.power;
   report(GpuEvent::kPowerThreadEventBegin, event, record.mode, record.transition, record.target_level);
   dispatch_event(event, record);
   report(GpuEvent::kPowerThreadEventEnd, event, record.mode, record.transition, record.target_level);

@@ -8,12 +8,12 @@
 namespace {
 HostPages pages;
 
-constexpr u64 start_of(const GpuMemory& memory) { return memory.address & -kGpuPageSize; }
-constexpr u64 size_of(const GpuMemory& memory) { return memory.pages * kGpuPageSize; }
+constexpr u64 start_of(const GpuMemoryMapping& memory) { return memory.address & -kGpuPageSize; }
+constexpr u64 size_of(const GpuMemoryMapping& memory) { return memory.pages * kGpuPageSize; }
 
 // Removes the pages from the list first, since threads that preempt this one must not use pages that are no longer
 // mapped.
-void unmap(const GpuMemory& memory) {
+void unmap(const GpuMemoryMapping& memory) {
   pages.remove(start_of(memory), size_of(memory));
   unmap_pages(start_of(memory), size_of(memory));
 }
@@ -21,21 +21,21 @@ void unmap(const GpuMemory& memory) {
 
 bool is_host_memory(u64 address, u64 size) { return pages.has(address, size); }
 
-void kpqMapMemory(const GpuMemory& memory) {
+void kpqMapMemory(const GpuMemoryMapping& memory) {
   const u64 physical = (u64{memory.physical_page} << 12) & -kGpuPageSize;
-  map_pages(start_of(memory), physical, size_of(memory), memory.flags & GpuMemory::kCacheableFlag);
+  map_pages(start_of(memory), physical, size_of(memory), memory.flags & GpuMemoryMapping::kCacheableFlag);
   pages.add(start_of(memory), size_of(memory));
 }
 
 namespace {
-[[gnu::noinline]] void handle_map_requests(volatile GpuMemoryMapRing& ring, const GpuMemory* entries) {
+[[gnu::noinline]] void handle_map_requests(volatile GpuMemoryMapRing& ring, const GpuMemoryMapping* entries) {
   // The recovery thread and the background thread may both call this function at the same time.
   static _ksq_lock lock;
   const LockGuard guard(lock);
   while (ring.read != ring.write % kGpuMemoryMapRingEntryCount) {
-    const GpuMemory memory = entries[ring.read % kGpuMemoryMapRingEntryCount];
+    const GpuMemoryMapping memory = entries[ring.read % kGpuMemoryMapRingEntryCount];
     if (!is_firmware_address(start_of(memory))) {
-      if (memory.flags & GpuMemory::kMappedFlag)
+      if (memory.flags & GpuMemoryMapping::kMappedFlag)
         kpqMapMemory(memory);
       else
         unmap(memory);

@@ -9,7 +9,7 @@
 #pragma once
 #include "gpu/protocol/init_data.h"
 
-void kpqMapMemory(const GpuMemory& memory);  // stops the image if that is impossible
+void kpqMapMemory(const GpuMemoryMapping& memory);  // stops the image if that is impossible
 // Maps and unmaps the memory that the host has added and removed since the last call.
 void kpqServiceMapRequests();
 

@@ -36,12 +36,12 @@ void copy_init_data(u64 physical) {
 }
 
 void map_host_memory(u64 physical, u32 count) {
-  const u64 size = round_up(std::max<u64>(count * sizeof(GpuMemory), 1), kGpuPageSize);
+  const u64 size = round_up(std::max<u64>(count * sizeof(GpuMemoryMapping), 1), kGpuPageSize);
   const PhysicalMemory list(physical, size);
   if (list.status != KSQ_ST_OK)
     KSQ_abort("Unable to register init mem desc at PA_%llX size:%u, status:0x%X", ull{physical},
               static_cast<u32>(size), list.status);
-  for (const GpuMemory memory : std::span(list.as<GpuMemory>(), count)) kpqMapMemory(memory);
+  for (const GpuMemoryMapping memory : std::span(list.as<GpuMemoryMapping>(), count)) kpqMapMemory(memory);
 }
 
 template <typename Record>

@@ -41,7 +41,7 @@ struct GpuSharedRecords {
   const u64* page_tables;
 
   GpuMemoryMapRing* map_requests;  // null if the host provides no ring for map requests
-  const GpuMemory* mapped_memory;
+  const GpuMemoryMapping* mapped_memory;
   HostRing<GpuWorkEntry> work[kGpuWorkRingCount];
   HostRing<GpuEventRecord> events;
   HostRing<GpuMessage> messages;

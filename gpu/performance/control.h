@@ -26,7 +26,7 @@ enum EstimatorMode : u32 {
   kStartEstimator = 1,
   kUpdatePerformanceState,
   kRefreshTemperature,
-  kCollectEnergy
+  kReadEnergyCounters
 };
 
 // Evaluates the time since the last control period ended, then plans and begins the next one.
@@ -43,7 +43,7 @@ void apply_planned_state(GpuPowerRecord& record);
 void schedule_state_change(GpuPowerRecord& record);
 void count_residency(GpuPowerRecord& record);  // adds the time since its last call to the state's total
 // Adds the values of the GPU's energy counters to the record. Call before the GPU is switched off, which clears them.
-void collect_energy(GpuPowerRecord& record);
+void read_energy_counters(GpuPowerRecord& record);
 
 // These functions store the time at which the GPU becomes busy or idle. The GPU is busy while it is on and has work for
 // which its performance matters. Call them when the GPU is switched on or off, and when such work begins or ends.

@@ -28,7 +28,7 @@ void add_energy_from_counters(GpuPowerRecord& record) {
   u64 time;
   {
     const InterruptGuard guard;
-    collect_energy(record);
+    read_energy_counters(record);
     counted = record.energy_to_add;
     record.energy_to_add = 0;
     time = now();

@@ -98,7 +98,7 @@ void start() {
 }
 }  // namespace
 
-void collect_energy(GpuPowerRecord& record) {
+void read_energy_counters(GpuPowerRecord& record) {
   record.energy_to_add += read<EnergyCounter>(kpqGpu).word;
   record.energy_to_add += read<AdditionalEnergyCounter>(kpqGpu).word;
 }
@@ -107,11 +107,11 @@ void kpqPowerEstimatorProgram(u32 mode, u32 state) {
   const GpuConfiguration& it = kpqConfiguration;
   GpuPowerRecord& record = *kpqShared.power;
   if (!record.uses_energy_counters || !it.estimates_power[0] || !it.estimates_power[1]) return;
-  if (mode == kCollectEnergy) {
-    collect_energy(record);
+  if (mode == kReadEnergyCounters) {
+    read_energy_counters(record);
     return;
   }
-  if (mode < kStartEstimator || mode > kCollectEnergy || state >= kGpuPerformanceStateCount) return;
+  if (mode < kStartEstimator || mode > kReadEnergyCounters || state >= kGpuPerformanceStateCount) return;
   const float volts = static_cast<float>(it.voltages[state][0]);
   set_leakage(state, volts);
   if (mode != kRefreshTemperature) set_power_weights(state, volts);

@@ -60,7 +60,7 @@ TEST_F(GpuPowerEstimator, ReturnsTheSumOfTheEnergyCounters) {
   EXPECT_EQ(gpu.writes.back(), (soc::RegisterStorage::Write{0x10DA0, 8, 5}));
   gpu.set(0x10DB0, 100);
   gpu.set(0x10DB8, 23);
-  kpqPowerEstimatorProgram(kCollectEnergy, 0);
+  kpqPowerEstimatorProgram(kReadEnergyCounters, 0);
   EXPECT_EQ(+record.energy_to_add, 123u);
 }
 

@@ -12,15 +12,15 @@
 #include "kernel/memory/order.h"
 
 namespace {
-constexpr u32 kMaxAverageCount = std::size(GpuPowerRecord{}.averages);
+constexpr u32 kMaxPowerAverageCount = std::size(GpuPowerRecord{}.averages);
 // A filter takes one step for each control period that has passed, but at most its averaging time (in periods) times
 // this number, since older values hardly influence its output.
 constexpr s32 kStepsPerPeriod = 4;
 
 u32 max_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kStepsPerPeriod; }
 
-u32 used_average_count(const GpuPowerRecord& record) {
-  return std::min(+record.average_count, kMaxAverageCount);
+u32 power_average_count(const GpuPowerRecord& record) {
+  return std::min(+record.average_count, kMaxPowerAverageCount);
 }
 
 // Takes new parameters from the host, which may change them at any time, and restarts the control loop.
@@ -29,7 +29,7 @@ void update_limiter_parameters(GpuPowerRecord& record) {
   kpqStateArea->limiter.changed = 0;
   memory_barrier();
   const GpuPowerLimiterParameters set = kpqStateArea->limiter;
-  record.average_count = std::min(+set.filters, kMaxAverageCount);
+  record.average_count = std::min(+set.filters, kMaxPowerAverageCount);
   for (u32 i = 0; i < record.average_count; ++i) {
     const auto& [limit, threshold, periods] = set.filter[i];
     const auto [old_weight, input_weight] = filter_weights(periods);
@@ -64,7 +64,7 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
   record.chosen_limit = record.highest_limit;
   record.limited_by = 0;
   record.ceiling = kpqStateArea->power_ceiling;
-  for (u32 i = 0; i < used_average_count(record); ++i) {
+  for (u32 i = 0; i < power_average_count(record); ++i) {
     GpuPowerAverage& it = record.averages[i];
     it.average =
         filtered(it.average, it.old_weight, it.input_weight, power, std::min(+it.max_steps, periods));
@@ -97,7 +97,7 @@ void post_limiter_values(const GpuPowerRecord& record) {
   kpqStateArea->settings.filtered_power = round_to_integer(it.filtered);
   GpuPowerLimiterStatistic statistic{.kind = kStatisticPowerLimiter,
                                      .filtered = round_to_integer(it.filtered)};
-  for (u32 i = 0; i < kMaxAverageCount; ++i)
+  for (u32 i = 0; i < kMaxPowerAverageCount; ++i)
     statistic.averages[i] = round_to_integer(record.averages[i].average);
   kpqStatsPost(statistic);
   report(GpuEvent::kPowerLimiterValues, it.target, it.input, float_bits(it.filtered), it.level);

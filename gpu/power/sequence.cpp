@@ -95,7 +95,7 @@ void record_power_off(GpuPowerRecord& record) {
   record.powered_off = time;
   record.residency_weight = 0;
   record_idle_time(record, time);
-  if (record.uses_energy_counters && has_power_control()) collect_energy(record);
+  if (record.uses_energy_counters && has_power_control()) read_energy_counters(record);
 }
 }  // namespace
 

@@ -114,7 +114,7 @@ union GpuCounterDescriptor {
 
 // The firmware's own counters. GpuRegisterEntry::value selects one.
 enum GpuFirmwareCounter : u32 {
-  kGeometrySize,
+  kGeometryBytes,
   kPartialRenderCount,
   kVertexMasterUsage,
   kPixelMasterUsage,

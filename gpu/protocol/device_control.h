@@ -23,7 +23,7 @@ enum class GpuDeviceControl : u32 {
   kInitializeGpu = 20,
   kReleaseTimeSlice = 23,
   kSettingsChanged = 25,
-  kChangeLatencies = 30,
+  kMeasureStopLatency = 30,
 };
 
 struct [[gnu::packed]] GpuLoadTranslationContextCommand {
@@ -111,7 +111,7 @@ struct [[gnu::packed]] GpuReleaseTimeSliceCommand {
 static_assert(offsetof(GpuReleaseTimeSliceCommand, time_slice) == 0xC &&
               sizeof(GpuReleaseTimeSliceCommand) == 0x30);
 
-struct [[gnu::packed]] GpuChangeLatencyCommand {
+struct [[gnu::packed]] GpuMeasureStopLatencyCommand {
   enum Operation : u8 { kPublish = 1, kClear, kStartMeasurement, kStopMeasurement };
 
   u32 kind, index;
@@ -119,4 +119,5 @@ struct [[gnu::packed]] GpuChangeLatencyCommand {
   u8 operation;
   Padding<0xD, 0x30> gap_d;
 };
-static_assert(offsetof(GpuChangeLatencyCommand, operation) == 0xC && sizeof(GpuChangeLatencyCommand) == 0x30);
+static_assert(offsetof(GpuMeasureStopLatencyCommand, operation) == 0xC &&
+              sizeof(GpuMeasureStopLatencyCommand) == 0x30);

@@ -20,8 +20,8 @@ enum class GpuEvent : u32 {
   kComputeCompletionNotified = 0x0E,
   // For this event and the next one, GpuEventRecord::argument is 1 when the change begins and 2 when it is done. If a
   // buffer grows because running vertex work needs memory, arguments[0] contains the 1 or 2 instead.
-  kBufferRebuilding = 0x0F,
-  kBufferGrowing = 0x10,
+  kParameterBufferRebuilding = 0x0F,
+  kParameterBufferGrowing = 0x10,
   kVertexWorkStopping = 0x11,  // instance, reason, -, context
   // tag, 1: restored or 0: saved; also for kPixelContextSwitched and kComputeContextSwitched
   kVertexContextSwitched = 0x12,
@@ -36,7 +36,7 @@ enum class GpuEvent : u32 {
   kAcknowledgementsPending = 0x1B,  // context, number of acknowledgements for which the context's work waits
   kVertexWorkResumed = 0x1C,
   kTranslationsInvalidated = 0x1D,  // translation context, -, first changed level of its page tables
-  kBufferReleased = 0x1E,
+  kParameterBufferReleased = 0x1E,
   kPartialRenderRequested = 0x1F,
   kPartialRenderRequestAnswered = 0x20,  // granted, tag of the answer, new pages, 1: outdated answer
   kVertexWorkCancelled = 0x25,           // the work was cancelled before it had begun
@@ -75,8 +75,8 @@ enum class GpuEvent : u32 {
   kWorkDiscarded = 0x11E,
   kStartCommandAborted = 0x11F,
   kEndCommandAborted = 0x120,
-  kBufferLost = 0x122,
-  kBufferRebuilt = 0x123,
+  kParameterBufferLost = 0x122,
+  kParameterBufferRebuilt = 0x123,
   kCommandAborted = 0x124,
 
   // Power
@@ -132,6 +132,6 @@ enum class GpuEvent : u32 {
   kCountersPoweredOff = 0x60F,
   kCountersStoppedForRecovery = 0x612,
   kCounterSessionStarted = 0x613,
-  kSampleWritten = 0x614,
-  kSamplerRunning = 0x615,
+  kCounterSampleWritten = 0x614,
+  kCounterSamplerRunning = 0x615,
 };

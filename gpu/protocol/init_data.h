@@ -39,7 +39,7 @@ union GpuDoorbell {
 };
 
 // A range of the host's memory, and its address in the firmware.
-struct [[gnu::packed]] GpuMemory {
+struct [[gnu::packed]] GpuMemoryMapping {
   // Flags. Memory that the firmware receives at start-up is always mapped, even without kMappedFlag.
   static constexpr u16 kMappedFlag = 1, kCacheableFlag = 2;
 
@@ -49,9 +49,10 @@ struct [[gnu::packed]] GpuMemory {
   u16 pages;  // number of pages of 16 KB
   u16 flags;
 };
-static_assert(sizeof(GpuMemory) == 20);
+static_assert(sizeof(GpuMemoryMapping) == 20);
 
-// The indices of a ring of GpuMemory records, with which the host changes the memory that the firmware can access.
+// The indices of a ring of GpuMemoryMapping records, with which the host changes the memory that the firmware can
+// access.
 struct GpuMemoryMapRing {
   u32 read;
   Padding<0x4, 0x10> gap_4;
@@ -74,7 +75,7 @@ constexpr u32 kGpuMemoryMapRingEntryCount = 256;
 // are written as if it were done: the host must read GpuStateArea::in_flight to find it.
 struct GpuMemoryMapRequests {
   GpuPointer<GpuMemoryMapRing> ring;
-  GpuPointer<GpuMemory> entries;
+  GpuPointer<GpuMemoryMapping> entries;
   // Incremented by each recovery; the host's request for a recovery must contain the current value.
   u64 token;
   Padding<0x18, 0x20> gap_18;
@@ -114,7 +115,7 @@ struct [[gnu::packed]] GpuInitData {
   u8 unused_2;
   GpuPageTableLevel table_levels[3];
   u32 unused_3;
-  u64 memory_list;  // physical address of an array of GpuMemory records
+  u64 memory_list;  // physical address of an array of GpuMemoryMapping records
   u64 memory_count;
 };
 static_assert(offsetof(GpuInitData, gpu_page_size) == 0x28 && offsetof(GpuInitData, memory_list) == 0x90);

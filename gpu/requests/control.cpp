@@ -29,7 +29,7 @@ constexpr struct {
     {GpuDeviceControl::kInitializeGpu, set_up_gpu},
     {GpuDeviceControl::kReleaseTimeSlice, release_time_slice},
     {GpuDeviceControl::kSettingsChanged, reload_settings},
-    {GpuDeviceControl::kChangeLatencies, change_latency},
+    {GpuDeviceControl::kMeasureStopLatency, measure_stop_latency},
 };
 
 // Skips unknown commands. Hosts also send the kinds 26 and 27, which only set values that the firmware never uses.

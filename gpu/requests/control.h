@@ -37,5 +37,5 @@ CONTROL_HANDLER request_power(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_up_gpu(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER release_time_slice(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER reload_settings(const GpuDeviceControlCommand& command);
-CONTROL_HANDLER change_latency(const GpuDeviceControlCommand& command);
+CONTROL_HANDLER measure_stop_latency(const GpuDeviceControlCommand& command);
 #undef CONTROL_HANDLER

@@ -55,15 +55,17 @@ void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, 
   kpqRunWork();
 }
 
-void change_latency(const GpuDeviceControlCommand& command) {
-  const auto& request = command.as<GpuChangeLatencyCommand>();
+void measure_stop_latency(const GpuDeviceControlCommand& command) {
+  const auto& request = command.as<GpuMeasureStopLatencyCommand>();
   GpuSharedTable& shared = *kpqSharedTable;
   if (request.index >= std::size(shared.latencies)) return;
   const u8 bit = static_cast<u8>(1 << request.index);
   switch (request.operation) {
-    case GpuChangeLatencyCommand::kClear: shared.latencies[request.index] = {}; break;
-    case GpuChangeLatencyCommand::kStartMeasurement: shared.measured_latencies |= bit; break;
-    case GpuChangeLatencyCommand::kStopMeasurement: shared.measured_latencies &= static_cast<u8>(~bit); break;
+    case GpuMeasureStopLatencyCommand::kClear: shared.latencies[request.index] = {}; break;
+    case GpuMeasureStopLatencyCommand::kStartMeasurement: shared.measured_latencies |= bit; break;
+    case GpuMeasureStopLatencyCommand::kStopMeasurement:
+      shared.measured_latencies &= static_cast<u8>(~bit);
+      break;
     default: break;  // kPublish needs no action, since the host can always read the values
   }
 }

@@ -64,7 +64,7 @@ constexpr CommandTable kCommandTable;
 
 void run_stream(DataMaster& master, u32 instance) {
   Stream stream{master, instance, *master.instances[instance].entry};
-  master.select_registers(instance);
+  master.select_instance_registers(instance);
   Stream::Action next;
   do {
     const u32 type = stream.word().type;

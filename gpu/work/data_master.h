@@ -41,8 +41,8 @@ class DataMaster {
   // can_ignore_barrier() returns whether work can begin before the condition of this barrier is fulfilled.
   virtual bool may_begin(Channel&, Entry&) { return true; }
   virtual bool can_ignore_barrier(const Entry&, const GpuBarrier&) const { return false; }
-  virtual void prepare_dispatch() {}     // called before work is selected
-  virtual void select_registers(u32) {}  // selects the instance whose registers the GPU shows
+  virtual void prepare_dispatch() {}              // called before work is selected
+  virtual void select_instance_registers(u32) {}  // selects the instance whose registers the GPU shows
 
   // Returns whether the instance runs work, according to its record in the host's memory.
   virtual bool is_running(u32 instance) const = 0;

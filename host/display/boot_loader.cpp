@@ -16,7 +16,7 @@ IoStatus BootLoader::provide_resource(u32 resource, const Buffer& memory) {
     u32 count = 1;
     BootResource resource;
   } list{.resource = {true, resource, memory.address, static_cast<u32>(memory.bytes.size())}};
-  return request(kBootSetResources, list);
+  return request(kBootSetMemoryResources, list);
 }
 
 BootSurface BootLoader::describe(const Surface& surface) {

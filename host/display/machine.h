@@ -23,8 +23,8 @@ class DisplayMachine : public Machine {
   soc::WakeTimer wake_timer{chip, [this] { pipe.raise(soc::DisplayPipe::kWakeUpInterruptBit); }};
   soc::MipiPanel panel{chip};
   soc::DsiLink link{chip, panel};
-  ManagementController controller{chip};    // switches the panel's supplies and pins
-  DisplaySessions& sessions(u32 endpoint);  // returns the sessions of an endpoint (32 to 42)
+  SystemManagementController controller{chip};  // switches the panel's supplies and pins
+  DisplaySessions& sessions(u32 endpoint);      // returns the sessions of an endpoint (32 to 42)
   // Returns the number of objects in the image; requires that the sessions of endpoint 32 are connected.
   u64 object_count();
 

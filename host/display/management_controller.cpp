@@ -10,7 +10,7 @@ namespace {
 constexpr u32 kEndpoint = 32;
 }
 
-ManagementController::ManagementController(soc::Chip& chip)
+SystemManagementController::SystemManagementController(soc::Chip& chip)
     : mailbox_(chip.core, chip.link(chip::kManagementLink.index).peer),
       next_answer_(chip, [this] { answer(); }) {
   chip.core.add_device(chip::kManagementControllerMemoryAddress, chip::kManagementControllerMemorySize,
@@ -22,7 +22,7 @@ ManagementController::ManagementController(soc::Chip& chip)
   });
 }
 
-void ManagementController::hold_back_answers(bool on) {
+void SystemManagementController::hold_back_answers(bool on) {
   holds_back_answers_ = on;
   if (on)
     next_answer_.cancel();
@@ -30,20 +30,20 @@ void ManagementController::hold_back_answers(bool on) {
     next_answer_.set(delay);
 }
 
-void ManagementController::answer() {
+void SystemManagementController::answer() {
   mailbox_[kEndpoint].send(execute(waiting_.front()).word);
   waiting_.pop_front();
   if (!waiting_.empty()) next_answer_.set(delay);
 }
 
-std::vector<std::byte> ManagementController::input(std::size_t size) const {
+std::vector<std::byte> SystemManagementController::input(std::size_t size) const {
   std::vector<std::byte> bytes(size);
   for (std::size_t i = 0; i < size; ++i)
     bytes[i] = std::byte(memory_.get(chip::kDisplayMailboxOffset + i, 1));
   return bytes;
 }
 
-SmcWord ManagementController::reply_with(std::span<const std::byte> value) {
+SmcWord SystemManagementController::reply_with(std::span<const std::byte> value) {
   SmcWord reply;
   reply.length = value.size();
   u32 word = 0;
@@ -54,7 +54,7 @@ SmcWord ManagementController::reply_with(std::span<const std::byte> value) {
   return reply;
 }
 
-SmcWord ManagementController::execute(SmcWord command) {
+SmcWord SystemManagementController::execute(SmcWord command) {
   const auto refuse = [](Result result) {
     SmcWord reply;
     reply.command = result;

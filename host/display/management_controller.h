@@ -14,11 +14,11 @@
 
 namespace host {
 
-class ManagementController {
+class SystemManagementController {
  public:
   enum Result : u8 { done = 0, unknown_key = 0x84, wrong_length = 0x87 };
 
-  explicit ManagementController(soc::Chip& chip);
+  explicit SystemManagementController(soc::Chip& chip);
 
   std::map<u32, std::vector<std::byte>> keys;
   // Functions by key. When the image writes the key, the function is called and returns the answer. The value is not

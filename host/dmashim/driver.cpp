@@ -40,7 +40,7 @@ const char* opcode_text(u32 opcode) {
     case kError: return "refused";
     case kValueReply: return "value";
     case kComplete: return "complete";
-    case kPositionReply: return "position";
+    case kBufferPositionReply: return "position";
     default: return "unknown";
   }
 }

@@ -88,22 +88,22 @@ GpuMachine::~GpuMachine() = default;
 GpuMachine::SharedBuffer GpuMachine::allocate_shared_buffer(u64 size, bool cacheable) {
   const SharedBuffer memory{session.memory.allocate(size), next_address};
   const u64 pages = memory.bytes.size() / kGpuPageSize;
-  send_memory_description(
-      {.address = next_address,
-       .physical_page = static_cast<u32>(memory.address >> 12),
-       .pages = static_cast<u16>(pages),
-       .flags = static_cast<u16>(GpuMemory::kMappedFlag | (cacheable ? GpuMemory::kCacheableFlag : 0))});
+  send_memory_description({.address = next_address,
+                           .physical_page = static_cast<u32>(memory.address >> 12),
+                           .pages = static_cast<u16>(pages),
+                           .flags = static_cast<u16>(GpuMemoryMapping::kMappedFlag |
+                                                     (cacheable ? GpuMemoryMapping::kCacheableFlag : 0))});
   next_address += pages * kGpuPageSize;
   return memory;
 }
 
-void GpuMachine::send_memory_description(const GpuMemory& memory) {
+void GpuMachine::send_memory_description(const GpuMemoryMapping& memory) {
   if (!has_list_) {
-    memory_list.at<GpuMemory>(init_data.at<GpuInitData>().memory_count++ * sizeof memory) = memory;
+    memory_list.at<GpuMemoryMapping>(init_data.at<GpuInitData>().memory_count++ * sizeof memory) = memory;
     return;
   }
   auto& ring = map_requests.at<GpuMemoryMapRing>(kMapRequestRingOffset);
-  map_requests.at<GpuMemory>(kMapRequestEntriesOffset + ring.write * sizeof memory) = memory;
+  map_requests.at<GpuMemoryMapping>(kMapRequestEntriesOffset + ring.write * sizeof memory) = memory;
   ring.write = (ring.write + 1) % kGpuMemoryMapRingEntryCount;
   GpuDoorbell bell;
   bell.type = GpuDoorbell::kMapMemory;

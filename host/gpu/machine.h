@@ -21,7 +21,7 @@ class GpuMachine : public Machine {
   };
   SharedBuffer allocate_shared_buffer(u64 size, bool cacheable = false);
   u64 next_address;  // firmware address for the next allocate_shared_buffer()
-  void send_memory_description(const GpuMemory& memory);  // also sends a record that takes memory back
+  void send_memory_description(const GpuMemoryMapping& memory);  // also sends a record that takes memory back
 
   Buffer init_data, memory_list;  // may be changed until the host sends them
   SharedBuffer shared_table, state_area, map_requests;

@@ -18,10 +18,16 @@ std::string activity_name(u32 activity) {
   constexpr struct {
     u32 code;
     const char* name;
-  } kNames[] = {
-      {kResting, "resting"},       {kStill, "still"},     {kMoving, "moving"},        {kWalking, "walking"},
-      {kRunning, "running"},       {kCycling, "cycling"}, {kLightMovement, "gentle"}, {kExercise, "exercise"},
-      {kFastTravel, "travelling"}, {0, "unknown"}};
+  } kNames[] = {{kResting, "resting"},
+                {kStill, "still"},
+                {kMoving, "moving"},
+                {kWalking, "walking"},
+                {kRunning, "running"},
+                {kCycling, "cycling"},
+                {kLightMovement, "gentle"},
+                {kExercise, "exercise"},
+                {kRidingInVehicle, "travelling"},
+                {0, "unknown"}};
   for (const auto& [code, name] : kNames)
     if (code == activity) return name;
   return print("%#x", activity);
@@ -45,7 +51,7 @@ std::string describe(const MotionAlarmReport& report) {
 std::string describe(const SedentaryReport& report) {
   return print("stand reminder, kind %u, %d s before its period", report.type, report.time_to_period_start);
 }
-std::string describe(const UserRecordReport& report) { return print("knows user record %u", report.first); }
+std::string describe(const UserProfileReport& report) { return print("knows user record %u", report.first); }
 std::string describe(const CalibrationReport& report) {
   return print("compass calibrated by %u with confidence %.2f: the device adds %.1f %.1f %.1f uT",
                report.source, report.confidence, report.offset.x, report.offset.y, report.offset.z);
@@ -165,7 +171,7 @@ std::string describe(const ShortReport& report) {
     case ShortReport::kBadConfiguration: return "bad configuration";
     case ShortReport::kWakeRequest: return print("wakes its host, reason %u", report.value);
     case ShortReport::kFallState: return print("fall state %u %u", report.value, report.second);
-    case ShortReport::kQuietState: return print("quiet state %u", report.value);
+    case ShortReport::kStillness: return print("quiet state %u", report.value);
     case ShortReport::kSki: return report.value == 1 ? "the lift has arrived" : "the descent begins";
     case ShortReport::kRecordingBegins: return "recorded: an impact";
     case ShortReport::kRecordingEnds: return "recorded: until here";
@@ -196,7 +202,7 @@ std::string describe_matching_report(std::span<const std::byte> report) {
 
 std::string describe_motion_report(std::span<const std::byte> report) {
   const std::string line = describe_matching_report<
-      PingReport, ActivityReport, StepReport, MotionAlarmReport, SedentaryReport, UserRecordReport,
+      PingReport, ActivityReport, StepReport, MotionAlarmReport, SedentaryReport, UserProfileReport,
       CalibrationReport, VersionReport, BasebandSpeedReport, ActivityDiagnostics, GyroTemperatureReport,
       GyroEstimationReport, GyroBiasReport, GyroscopeReport, GyroRunReport, CompassReport,
       MagneticDisturbance, ClimbReport, HeightReport, ElevationSegmentReport, TesselRecord, ImpactReport,

@@ -62,7 +62,7 @@ void SystemController::read_packets() {
 
 void SystemController::handle_packet(const Packet& packet) {
   if (packet.type == kControllerAcknowledge) ++acknowledged;
-  if (packet.type != kControllerKey || (lost_requests && lost_requests--)) return;
+  if (packet.type != kControllerKeyRequest || (lost_requests && lost_requests--)) return;
   Reader reader(packet.payload);
   const auto request = reader.read<ControllerKeyHeader>();
   const auto data = reader.read_bytes(request.size);

@@ -45,7 +45,7 @@ std::optional<NeuralDebugger::Object> NeuralDebugger::child(u64 parent, u32 inde
   ChildRecord record{};
   record.handle = parent;
   record.index = index;
-  if (send_command(kChild, record) != kSuccess) return {};
+  if (send_command(kChildObject, record) != kSuccess) return {};
   return to_object(record.child);
 }
 

@@ -71,9 +71,9 @@ void NeuralFile::write_buffers(const NeuralNetwork& network) {
 
 void NeuralFile::write_operations(const NeuralNetwork& network) {
   append(operations, OperationSection{element_count(network.operations)});
-  append(descriptors, DescriptorSection{0});
+  append(descriptors, TaskDescriptorSection{0});
   for (const NeuralOperation& wanted : network.operations) {
-    const u32 first = at<DescriptorSection>(descriptors, 0).count;
+    const u32 first = at<TaskDescriptorSection>(descriptors, 0).count;
     for (u32 i = 0; i < wanted.tasks.size(); ++i) write_task(wanted.tasks[i], i);
     Operation operation{};
     operation.type = wanted.type;
@@ -115,14 +115,14 @@ void NeuralFile::write_task(const NeuralTask& task, u32 number) {
   text.resize(std::max<u64>(text.size(), offset + task.size));
 
   const u32 size = static_cast<u32>(text.size()) - offset;
-  DescriptorSection& all = at<DescriptorSection>(descriptors, 0);
+  TaskDescriptorSection& all = at<TaskDescriptorSection>(descriptors, 0);
   if (number) {
     DescriptorHeader& previous = header(all.count - 1);
     previous.next = offset;
     previous.chain.next_size = size / sizeof(u32) - 1;
   }
   ++all.count;
-  append(descriptors, DescriptorProperty{.task = number, .offset = offset, .size = size, .unused = {}});
+  append(descriptors, TaskDescriptorProperty{.task = number, .offset = offset, .size = size, .unused = {}});
 }
 
 void NeuralFile::write_procedures(const NeuralNetwork& network) {

@@ -61,8 +61,8 @@ struct NeuralFile {
   KernelProperty& kernel_property(u32 index) {
     return entry<KernelPropertySection, KernelProperty>(kernel_properties, index);
   }
-  DescriptorProperty& property(u32 index) {
-    return entry<DescriptorSection, DescriptorProperty>(descriptors, index);
+  TaskDescriptorProperty& property(u32 index) {
+    return entry<TaskDescriptorSection, TaskDescriptorProperty>(descriptors, index);
   }
   DescriptorHeader& header(u32 index) { return at<DescriptorHeader>(text, property(index).offset); }
 

@@ -150,7 +150,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
 
 SensingMachine::~SensingMachine() = default;
 
-void SensingMachine::start_movements(std::vector<soc::Wrist::Phase> phases) {
+void SensingMachine::start_movements(std::vector<soc::Wrist::MovementPhase> phases) {
   const double start = static_cast<double>(chip.now()) / soc::kSecond;
   const u32 steps_before = always_on.activity(start).steps;
   wrist_ = soc::Wrist(std::move(phases), start);

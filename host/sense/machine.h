@@ -28,7 +28,7 @@ class SensingMachine : public Machine {
 
   // Sets the wearer's movements from now on. They reach the accelerometer and the tissue under the watch. The wearer's
   // activity follows them, but the pulse does not: see `skin`.
-  void start_movements(std::vector<soc::Wrist::Phase> phases);
+  void start_movements(std::vector<soc::Wrist::MovementPhase> phases);
 
   soc::PowerGates gates{{{0x1, 0x1}, {0x2000, 0x2}}};
   soc::Dock dock{chip, chip::kDockInterrupt};

@@ -62,7 +62,7 @@ void Watch::connect_sensing() {
   sensing->skin.pulse = [this](double) { return pulse; };
   sensing->skin.acceleration = [this](double seconds) {
     const soc::Vector now = hub.board.wrist.readings_at(seconds).acceleration;
-    return soc::Skin::Acceleration{now.x, now.y, now.z};
+    return soc::Skin::WristAcceleration{now.x, now.y, now.z};
   };
   sensing->host.on_report = [this](const SensingReport& report) {
     handle_report(report);

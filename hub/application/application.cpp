@@ -122,7 +122,7 @@ class FervonApp final : public HMXService {
       }
       case kDrivePin: return drive_pin(reader, out);
       case kReadPin: return read_pin(reader, out);
-      case kTestPulseMonitor: HMX_test_pulse_monitor(); return IoStatus::ok;
+      case kRunPulseMonitorTest: HMX_test_pulse_monitor(); return IoStatus::ok;
       case kSelectLoadTests: return select_load_tests(reader);
       case kForwardRequest: return forward_request(reader, out);
       case kMeasureClock: return HMX_reply(out, HMX_measure_core_clock());
@@ -132,7 +132,7 @@ class FervonApp final : public HMXService {
         HMX_board_wake_line_request(kHostHoldsWakeLine, reader.read<u32>());
         return IoStatus::ok;
       }
-      case kLogReady:
+      case kLogReadyMessage:
         if (data.empty()) return HMX_failure(IoStatus::bad_argument);
         for (u8 left = reader.read<u8>(); left-- > 0;) HMX_os_log(kLogDebug, "===( BEV IS READY )===");
         return IoStatus::ok;

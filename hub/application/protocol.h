@@ -33,7 +33,7 @@ enum ApplicationCommand : u32 {
   kKeepDramPowered = 34,      // u32 delay, u32 duration, both in seconds
   kDrivePin = 35,  // u8 pin, u8 level; returns u64 times before and after the change, in microseconds
   kReadPin = 36,   // u8 pin
-  kTestPulseMonitor = 37,
+  kRunPulseMonitorTest = 37,
   // u32: bit 0 suspends all sensors, bit 1 keeps the DRAM on, bit 2 keeps the core awake
   kSelectLoadTests = 38,
   kForwardRequest = 39,  // u32 service, u32 ServiceOperation, u32 code or key, data
@@ -41,9 +41,9 @@ enum ApplicationCommand : u32 {
   // Periodically keeps a service's run loop busy: u32 period, u32 duration, both in microseconds; u32 1 to mask
   // interrupts meanwhile; name of the service.
   kStartCpuLoad = 41,
-  kHoldWakeLine = 42,  // u32: 1 requests that the board's chips stay awake, 0 ends this request
-  kLogReady = 45,      // u8 number of times that the image logs that it is ready
-  kStopImage = 121,    // payload: a text for the crash log
+  kHoldWakeLine = 42,     // u32: 1 requests that the board's chips stay awake, 0 ends this request
+  kLogReadyMessage = 45,  // u8 number of times that the image logs that it is ready
+  kStopImage = 121,       // payload: a text for the crash log
 };
 enum class ServiceOperation : u32 { get, set, call };
 

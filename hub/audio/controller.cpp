@@ -28,7 +28,7 @@ IoStatus register_listener(AudioNodeBase&, Bytes data) {
 }
 }  // namespace
 
-IoStatus ControllerNode::init(RunLoop&) {
+IoStatus AudioControllerNode::init(RunLoop&) {
   const std::string_view version = KSQ_version_identity;
   nodes_ = kAllAudioNodes.size();
   append_text(version_, version.substr(0, version.rfind('.')));
@@ -39,18 +39,18 @@ IoStatus ControllerNode::init(RunLoop&) {
   return IoStatus::ok;
 }
 
-constinit const NodeProperties ControllerNode::kProperties{
+constinit const NodeProperties AudioControllerNode::kProperties{
     .inherited = nullptr,
     .own =
         {
-            writable<&ControllerNode::identifier_>(kControllerId),
-            writable<&ControllerNode::nodes_>(kNodeCount),
-            writable<&ControllerNode::chains_>(kClientManagerCount),
-            variable_size_record<&ControllerNode::version_>(kFirmwareVersion),
-            variable_size_record<&ControllerNode::build_>(kFirmwareBuildInfo),
-            variable_size_record<&ControllerNode::platform_>(kPlatformName),
+            writable_property<&AudioControllerNode::identifier_>(kControllerId),
+            writable_property<&AudioControllerNode::nodes_>(kNodeCount),
+            writable_property<&AudioControllerNode::chains_>(kClientManagerCount),
+            variable_size_property<&AudioControllerNode::version_>(kFirmwareVersion),
+            variable_size_property<&AudioControllerNode::build_>(kFirmwareBuildInfo),
+            variable_size_property<&AudioControllerNode::platform_>(kPlatformName),
             {kRegisterVoiceTriggerListener, get_empty_value, register_listener<'vt0 '>},
-            writable<&ControllerNode::revision_>(kRevision),
+            writable_property<&AudioControllerNode::revision_>(kRevision),
             {kClientManagerList, list_chains, [](AudioNodeBase&, Bytes) { return IoStatus::unsupported; }},
             {kNodeIndexInfo, get_empty_value,
              [](AudioNodeBase&, Bytes) {

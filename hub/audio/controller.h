@@ -3,7 +3,7 @@
 #include "hub/audio/graph/node_base.h"
 #include "hub/audio/protocol.h"
 
-class ControllerNode final : public AudioNodeBase {
+class AudioControllerNode final : public AudioNodeBase {
  public:
   IoStatus init(RunLoop&) override;
 

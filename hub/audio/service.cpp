@@ -178,7 +178,7 @@ class AudioService final : public HMXService {
   }
 
   RunLoop run_loop_;
-  ControllerNode controller_;
+  AudioControllerNode controller_;
   RunLoopEventSource hints_{};
   bool receives_hints_ = false;
   TimerRunLoopEventSource retry_{};

@@ -28,9 +28,9 @@ IoStatus HMXBoardTarget::getPair(u32 index, u32* first, u32* second) const {
 }
 
 I2CController* HMXBoardTarget::getBus(u32 index) const {
-  return index == kOwnBusIndex ? &i2c_master : nullptr;
+  return index == kI2cMasterBusIndex ? &i2c_master : nullptr;
 }
-u32 HMXBoardTarget::getBusFlag(u32 index) const { return index < kOwnBusIndex ? 0 : 1; }
+u32 HMXBoardTarget::getBusFlag(u32 index) const { return index < kI2cMasterBusIndex ? 0 : 1; }
 
 Sequencer* HMXBoardTarget::getSequencerDeviceAt(u32 index) const {
   constexpr u32 kFirst = 3, kCount = 2;

@@ -23,7 +23,7 @@ class HMXBoardTarget {
   HMXRegisterPort* getBusClient(u32 index) const;
 
  private:
-  static constexpr u32 kBusCount = 3, kOwnBusIndex = 2;
+  static constexpr u32 kBusCount = 3, kI2cMasterBusIndex = 2;
 };
 
 const HMXBoardTarget& HMX_board_target();

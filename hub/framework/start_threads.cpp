@@ -7,8 +7,8 @@
 #include "kernel/threads/terminator.h"
 
 namespace {
-constexpr u32 kInitPriority = 62, kPhase1Priority = 61, kMainPriority = 15;
-constexpr u64 kPhase1StackSize = 1024;
+constexpr u32 kInitPriority = 62, kStartupPhase1Priority = 61, kMainPriority = 15;
+constexpr u64 kStartupPhase1StackSize = 1024;
 
 struct HMX_startup_block {
   _ksq_thread* init;
@@ -44,5 +44,5 @@ void HMX_phase1(void* argument) {
 void HMX_start_threads() {
   HMX_startup_block* const startup = new HMX_startup_block{.start = HMX_framework_init};
   startup->init = KSQ_thread_create("init", nullptr, nullptr, nullptr, 0, kInitPriority);
-  KSQ_thread_create("phase1", HMX_phase1, startup, nullptr, kPhase1StackSize, kPhase1Priority);
+  KSQ_thread_create("phase1", HMX_phase1, startup, nullptr, kStartupPhase1StackSize, kStartupPhase1Priority);
 }

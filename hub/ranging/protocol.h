@@ -53,9 +53,9 @@ enum SPMISetting : u16 { kSPMIRouting = 1, kSPMIDump = 2, kSPMICopy = 4, kSPMIAl
 // the session number and the time. The meaning of the command's bytes depends on the session type, so jobs access them
 // by their offset in the whole request.
 struct [[gnu::packed]] ServiceRequest {
-  // Values from 0 to `last_generalized_mode` are modes of generalized sessions (see BEVGeneralizedRangingJob). Each
+  // Values from 0 to `max_generalized_mode` are modes of generalized sessions (see BEVGeneralizedRangingJob). Each
   // other value is a kind of session of its own.
-  enum Kind : u8 { last_generalized_mode = 5, peer_to_peer = 100, shared, key_based, fira };
+  enum Kind : u8 { max_generalized_mode = 5, peer_to_peer = 100, shared, key_based, fira };
 
   u16 ticket;  // identifies the job in all messages
   u32 session_type;

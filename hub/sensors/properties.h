@@ -33,12 +33,12 @@ enum SensorProperty : u32 {
   kRegisterDump = 56,
   kFirstComponentCheckText = 57,
   kLastComponentCheckText = 60,
-  kUncalibratedDelivery = 61,
+  kDeliversUncalibratedSamples = 61,
   kSupportedIntervals = 63,  // table of the supported intervals
   kBatchPeriod = 64,
   kHostRequests = 67,
   kTestMode = 80,
-  kModeRequest = 84,  // its meaning depends on the chip
+  kRequestedChipMode = 84,  // its meaning depends on the chip
   kUnknownSetting88 = 88,
   kModeOverride = 89,
   kVendorNumber = 90,  // value: u16
@@ -82,7 +82,7 @@ static_assert(sizeof(SensorHostRequests) == 20);
 // Values of the property kTestMode. The parameters of a mode follow it in the host's request.
 enum class SensorTestMode : u32 {
   off = 0,
-  deliver_to_all = 1,  // clients get samples even if they are not due
+  deliver_to_all_clients = 1,  // clients get samples even if they are not due
   paused = 2,
   stream = 4,  // requests samples; parameter: u32 interval in microseconds, by default 10,000
   silent = 5,  // no client gets samples

@@ -54,7 +54,7 @@ void release_lock() { ignore(KSQ_lock_unlock(&lock)); }
 void arm() { KSQ_timer_call_after(&call, 1'000'000); }
 void cancel() { KSQ_timer_cancel(&call); }
 
-void measure_uncontended_operations() {
+void measure_uncontended_kernel_calls() {
   stopwatch->measure("signal a semaphore that nobody waits on", signal, take);
   signal();
   stopwatch->measure("take a signalled semaphore", take, signal);
@@ -250,7 +250,7 @@ void create_higher_priority_threads() {
 }
 
 void run_all_benchmarks() {
-  measure_uncontended_operations();
+  measure_uncontended_kernel_calls();
   count_switches_at_equal_priority();
   count_wake_ups();
   count_interrupts();

@@ -66,9 +66,9 @@ bool LinkEndpoint::on_message(void* context, u64 message) {
 // Handles the endpoint's events. deliver() may let the workloop handle other events before it returns; events for this
 // endpoint are then handled after deliver() has returned.
 void LinkEndpoint::serve() {
-  if (std::exchange(serving_, ServiceState::running_again) != ServiceState::idle) return;
+  if (std::exchange(serving_, ServiceState::rerun_requested) != ServiceState::idle) return;
   send_pending_words();
-  while (std::exchange(serving_, ServiceState::running) == ServiceState::running_again) {
+  while (std::exchange(serving_, ServiceState::running) == ServiceState::rerun_requested) {
     for (LinkWord word; KSQ_mbi_endpoint_receive_msg(handle_, &word.word, 0) == KSQ_ST_OK;)
       if (is_doorbell(word)) {  // on_message() consumes all doorbells that arrive after it was attached
         has_records_ = true;

@@ -97,7 +97,7 @@ class LinkEndpoint : public LinkConversation {
 
   bool has_records_ = false;  // set by the interrupt handler
   // Whether serve() runs, and whether it was called again meanwhile.
-  enum class ServiceState : u8 { idle, running, running_again } serving_ = ServiceState::idle;
+  enum class ServiceState : u8 { idle, running, rerun_requested } serving_ = ServiceState::idle;
 
   _ksq_lock words_lock_;  // protects the next two members; must be taken after the other locks
   u64 pending_words_[8]{};

@@ -39,7 +39,7 @@ union SmallestLineSizes {
   Field64<16, 19> data;
 };
 
-void read_cache_level(u32 level, u32 type) {
+void read_cache_geometry(u32 level, u32 type) {
   if (type == kData || type == kSeparate || type == kUnified) {
     const CacheSize data{read_cache_size(level, false)};
     caches.whole_cache_threshold = std::max(caches.whole_cache_threshold, data.size());
@@ -73,7 +73,7 @@ void invalidate_lines(u64 start, u64 end) {
 void _ksq_arch_cache_init() {
   caches = {.largest_line = 1};
   const CacheLevels levels{read_cache_levels()};
-  for (u32 level = 0; level < 3; ++level) read_cache_level(level, levels.type(level));
+  for (u32 level = 0; level < 3; ++level) read_cache_geometry(level, levels.type(level));
   const SmallestLineSizes lines{read_cache_line_sizes()};
   caches.data_line = 4u << +lines.data;
   caches.instruction_line = 4u << +lines.instruction;

@@ -52,7 +52,7 @@ CoreRegisters core_registers() {
 }
 
 // This core type loses its registers during a normal wait, although it does not report this.
-constexpr u32 kCoreTypeLosingRegisters = 13;
+constexpr u32 kCoreTypeWithoutRetention = 13;
 void wait_with_registers_saved() {
   if (_ksq_arch_wait_for_interrupt_retention()) _ksq_arch_configure_cpu();
 }
@@ -84,7 +84,7 @@ KSQ_status ControlBlock::start() {
   core_option_ = core_option();
   set_sleep_allowed(may_sleep_);
   enable_core(true);
-  if (_ksq_arch_get_core_type() == kCoreTypeLosingRegisters)
+  if (_ksq_arch_get_core_type() == kCoreTypeWithoutRetention)
     _ksq_platform_wait_for_interrupt = wait_with_registers_saved;
   return KSQ_ST_OK;
 }

@@ -31,6 +31,6 @@ static_assert(sizeof(ImageInformation) == 0x50);
 //   hub/framework/patches.h      images/hubfw/patches.cpp    always-on; it needs 'EC0p' and 'ED0p'
 //   kernel/image/patches.h       kernel/image/patches.cpp    all; optional
 enum PatchTag : u32 {
-  kPatchWrapper = 'WrAd',  // the core's wrapper, which contains the mailbox
-  kPatchControlBlock = 'CpAd',
+  kPatchWrapperAddress = 'WrAd',  // the core's wrapper, which contains the mailbox
+  kPatchControlBlockAddress = 'CpAd',
 };

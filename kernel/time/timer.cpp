@@ -36,7 +36,7 @@ bool link(_ksq_timer_call* call) {
   return earlier == &timers;
 }
 
-void update_max_unconverted_delay() {
+void update_max_direct_delay() {
   KSQ_dev_decrementer.set_callback(_ksq_timer_expire, nullptr);
   const u64 ticks = KSQ_DEV_TIMEBASE.rate.ticks_per_microsecond();
   if (ticks && ticks == KSQ_dev_decrementer.rate.ticks_per_microsecond())
@@ -44,7 +44,7 @@ void update_max_unconverted_delay() {
 }
 
 [[gnu::cold]] void arm_with_timer_ticks(u64 ticks) {
-  update_max_unconverted_delay();
+  update_max_direct_delay();
   if (!KSQ_DEV_TIMEBASE.max_direct_delay)
     ticks = KSQ_dev_decrementer.to_ticks(KSQ_DEV_TIMEBASE.to_microseconds(ticks));
   KSQ_dev_decrementer.arm_with_interrupts_masked(ticks);

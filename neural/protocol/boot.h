@@ -31,12 +31,12 @@ enum ScratchRegister : u32 {
   kScratchHandshakeFlag = 4,
   kScratchHandshake = 7,
   // Uses of the same registers after the start command.
-  kScratchToken = 0,  // a lock that firmware and host share: kTokenTakenValue or kTokenAvailableValue
+  kScratchLock = 0,  // a lock that firmware and host share: kLockTakenValue or kLockAvailableValue
   // Contains kHandshakeValue when the core can be powered off; kScratchHandshake contains it when the core is running
   // again. The firmware does not clear these registers, so the host has to clear them before each sleep.
   kScratchAsleep = 0,
 };
-constexpr u32 kTokenTakenValue = 0, kTokenAvailableValue = 0x0203'0100;
+constexpr u32 kLockTakenValue = 0, kLockAvailableValue = 0x0203'0100;
 
 // Error information of a firmware that cannot start. The firmware writes the address of this record to
 // kScratchHandshake.

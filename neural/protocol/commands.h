@@ -151,7 +151,7 @@ enum NeuralProperty : u32 {
   kAbortMode = 0x1201,
   kResetMode = 0x1202,
   kPrintTaskSwitchesAlias = 0x1203,  // the same as kPrintTaskSwitches
-  kEventsOfEachTask = 0x1301,
+  kReportEventsOfEachTask = 0x1301,
   kReportPower = 0x1601,
   kTracePointTypes = 0x1602,
   kTraceFlushTime = 0x1603,

@@ -15,11 +15,11 @@ enum Query : u16 {
   kBufferPools = 22,
   kSharedMemory = 25,
 
-  kRootObject = 4,    // uses ObjectRecord
-  kObjectByName = 5,  // uses NamedObject
-  kChildCount = 6,    // uses ChildCount
-  kChild = 7,         // uses ChildRecord
-  kObjectList = 8,    // uses ObjectText, like the next two; handle 0 is the root
+  kRootObject = 4,        // uses ObjectRecord
+  kObjectByName = 5,      // uses NamedObject
+  kChildObjectCount = 6,  // uses ChildCount
+  kChildObject = 7,       // uses ChildRecord
+  kObjectList = 8,        // uses ObjectText, like the next two; handle 0 is the root
   kObjectInfo = 9,
   kObjectInfoRecursive = 10,
   kLogLevel = 11,  // uses LogLevelRecord, like the next two

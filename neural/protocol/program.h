@@ -135,12 +135,12 @@ struct KernelProperty {
   u64 offset, size;  // position in the kernel-property section
 };
 
-struct DescriptorSection {
+struct TaskDescriptorSection {
   u32 count;
 };
-struct DescriptorProperty {
+struct TaskDescriptorProperty {
   u32 task;
   u32 offset, size;  // position in the text section
   u32 unused[9];
 };
-static_assert(sizeof(DescriptorProperty) == 48);
+static_assert(sizeof(TaskDescriptorProperty) == 48);

@@ -49,7 +49,7 @@ void kls_deliver(const KelsundCallbacks& callbacks) {
 void resume_after_halt(const KelsundCallbacks& callbacks) {
   is_after_restart = true;
   const KelsundState state = saved.is_valid ? saved.state : kKelsundReady;
-  if (state >= kKelsundStartingStream && state != kKelsundStopping) {
+  if (state >= kKelsundStartingToStream && state != kKelsundStopping) {
     ignore(kls_start(false));  // if the chip ran before, finish_start() lets it run again
     return;
   }
@@ -79,8 +79,8 @@ void kls_reinit(const KelsundCallbacks& callbacks) {
 }
 
 // Configures the chip again after a halt. If starts are verified (`checks_start`) and the chip has not yet reported
-// that it can be set up, configure_or_restart() does this with the next frame.
-void configure_after_halt(KelsundStatus status, const KelsundCallbacks& callbacks) {
+// that it can be set up, configure_or_restart_kelsund() does this with the next frame.
+void configure_kelsund_after_halt(KelsundStatus status, const KelsundCallbacks& callbacks) {
   kls_read_back.pop_values();
   if (!status.has_stopped) {
     kls_stream_restart();
@@ -94,7 +94,7 @@ void configure_after_halt(KelsundStatus status, const KelsundCallbacks& callback
   enable_watchdog(true);
 }
 
-void configure_or_restart(KelsundStatus status, const KelsundCallbacks& callbacks) {
+void configure_or_restart_kelsund(KelsundStatus status, const KelsundCallbacks& callbacks) {
   enable_watchdog(false);
   if (status.can_be_set_up)
     kls_reinit(callbacks);
@@ -119,9 +119,9 @@ void finish_start(KelsundStatus status, const KelsundCallbacks& callbacks) {
   }
   callbacks.on_started();
   const bool was_running =
-      saved.is_valid && (saved.state == kKelsundStartingStreamAndRun || saved.state == kKelsundRunning);
-  if (kls_state == kKelsundStartingStreamAndRun || was_running) {
-    kls_state = kKelsundStartingStreamAndRun;  // until the chip confirms that it runs
+      saved.is_valid && (saved.state == kKelsundStartingToRun || saved.state == kKelsundRunning);
+  if (kls_state == kKelsundStartingToRun || was_running) {
+    kls_state = kKelsundStartingToRun;  // until the chip confirms that it runs
     if (!start_kelsund_run()) return;
   } else {
     kls_state = kKelsundStreaming;
@@ -155,7 +155,7 @@ void kls_stream_restart() {
 CommStatus kls_start(bool runs) {
   if (kls_state > kKelsundReady) return CommStatus::ok;
   if (kls_state != kKelsundReady) return CommStatus::failed;
-  kls_state = runs ? kKelsundStartingStreamAndRun : kKelsundStartingStream;
+  kls_state = runs ? kKelsundStartingToRun : kKelsundStartingToStream;
   kls_stream_update();
   kls_line_set(kKelsundStreamLine, true);
   ignore(kls_reg_write(kKelsundRunBit, 1));
@@ -217,10 +217,10 @@ void kls_handle_frame(KelsundStatus status, const KelsundCallbacks& callbacks) {
     kelsund_count_error(kKelsundUnexpectedStops);
   }
   switch (kls_state) {
-    case kKelsundHalted: configure_after_halt(status, callbacks); break;
-    case kKelsundAwaitingReadiness: configure_or_restart(status, callbacks); break;
-    case kKelsundStartingStream:
-    case kKelsundStartingStreamAndRun: finish_start(status, callbacks); break;
+    case kKelsundHalted: configure_kelsund_after_halt(status, callbacks); break;
+    case kKelsundAwaitingReadiness: configure_or_restart_kelsund(status, callbacks); break;
+    case kKelsundStartingToStream:
+    case kKelsundStartingToRun: finish_start(status, callbacks); break;
     case kKelsundPausing:
     case kKelsundStopping: finish_kelsund_run(callbacks); break;
     case kKelsundRunning: kls_deliver(callbacks); break;

@@ -9,8 +9,8 @@ enum KelsundState : u32 {
   kKelsundHalted,
   kKelsundAwaitingReadiness,  // after a halt: the next frame shows whether the chip can be configured
   kKelsundReady,              // configured; the link is off
-  kKelsundStartingStream,
-  kKelsundStartingStreamAndRun,
+  kKelsundStartingToStream,
+  kKelsundStartingToRun,
   kKelsundStreaming,
   kKelsundPausing,   // will return to streaming
   kKelsundStopping,  // will stop instead of returning to streaming

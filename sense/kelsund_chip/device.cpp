@@ -122,42 +122,42 @@ union HostMarkedPeriodsRegister {
 HostMarkedPeriodFlags kls_get_reg0f_flags() {
   u16 word = 0;
   // If the chip does not answer, uses the firmware's copy of the register, with which the chip will be configured.
-  if (kls_state >= kKelsundStreaming && !kls_reg_read(&word, kKelsundMarkedPeriods.address, 1))
-    word = kls_registers.get(kKelsundMarkedPeriods);
+  if (kls_state >= kKelsundStreaming && !kls_reg_read(&word, kKelsundHostMarkedPeriods.address, 1))
+    word = kls_registers.get(kKelsundHostMarkedPeriods);
   const HostMarkedPeriodsRegister marks{word};
   return {static_cast<u8>(+marks.first), static_cast<u8>(+marks.second)};
 }
 CommStatus kls_set_reg0f(const HostMarkedPeriodsRequest& periods) {
   constexpr u32 kKept = 0x80E0;
   if (kls_state < kKelsundStreaming) return CommStatus::wrong_state;
-  HostMarkedPeriodsRegister marks{kls_registers.get(kKelsundMarkedPeriods) & kKept};
+  HostMarkedPeriodsRegister marks{kls_registers.get(kKelsundHostMarkedPeriods) & kKept};
   marks.first = periods.first != 0;
   marks.second = periods.second != 0;
   marks.first_length = periods.first_length;
   marks.second_length = periods.second_length;
-  ignore(kls_reg_write(kKelsundMarkedPeriods, marks.word));
+  ignore(kls_reg_write(kKelsundHostMarkedPeriods, marks.word));
   return CommStatus::ok;
 }
-constexpr u8 kMaxMarkedPeriodLength = 31;
+constexpr u8 kMaxHostMarkedPeriodLength = 31;
 IoStatus mark_measurement_periods(const HostMarkedPeriodsRequest& marks) {
   const auto [first, second, first_length, second_length] = marks;
-  if (first_length > kMaxMarkedPeriodLength || second_length > kMaxMarkedPeriodLength ||
+  if (first_length > kMaxHostMarkedPeriodLength || second_length > kMaxHostMarkedPeriodLength ||
       (!first && first_length) || (!second && second_length))
     return IoStatus::bad_argument;
-  if ((first_length && kelsund_marked_periods[0].is_open()) ||
-      (second_length && kelsund_marked_periods[1].is_open()))
+  if ((first_length && kelsund_host_marked_periods[0].is_open()) ||
+      (second_length && kelsund_host_marked_periods[1].is_open()))
     return IoStatus::not_ready;
   if (kelsund_is_manual) return IoStatus::bad_argument;
   if (kls_state != kKelsundRunning) return IoStatus::not_ready;
   if (const CommStatus result = kls_set_reg0f(marks); !result) return comm_status_to_hid_status(result);
   const u64 now = timebase_now_32k();
-  kelsund_marked_periods[0].set_marked(first, first_length, now);
-  kelsund_marked_periods[1].set_marked(second, second_length, now);
+  kelsund_host_marked_periods[0].set_marked(first, first_length, now);
+  kelsund_host_marked_periods[1].set_marked(second, second_length, now);
   return IoStatus::ok;
 }
 IoStatus mark_measurement_periods_manually(const HostMarkedPeriodsRequest& marks) {
-  if (marks.first > 1 || marks.second > 1 || marks.first_length > kMaxMarkedPeriodLength ||
-      marks.second_length > kMaxMarkedPeriodLength)
+  if (marks.first > 1 || marks.second > 1 || marks.first_length > kMaxHostMarkedPeriodLength ||
+      marks.second_length > kMaxHostMarkedPeriodLength)
     return IoStatus::error;
   return result_to_io_status(kls_set_reg0f(marks));
 }
@@ -184,7 +184,7 @@ IoStatus hold_in_reset(const u8& on) {
   return on > 1 ? IoStatus::bad_argument : result_to_io_status(kls_gpio44_set(on));
 }
 
-IoStatus share_clock(const u8& on) {
+IoStatus enable_sync_clock(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   kls_clock_enable(on);
   kelsund_settings.shares_clock = on;
@@ -282,7 +282,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x03, reads(kZeroAnswer), writes<refuse_writing>()},
     {0x04, reads<refuse_to_read_measurement_range>(), writes<set_measurement_range>(), nullptr,
      kFullLengthForRefusedGet},
-    {0x07, reads(kelsund_settings.shares_clock), writes<share_clock>()},
+    {0x07, reads(kelsund_settings.shares_clock), writes<enable_sync_clock>()},
     {0x08, reads(sync_period), writes<set_sync_period>()},
     {0x09, reads(kelsund_holds_link), writes<keep_link_on>()},
     {0x0A, {}, writes<refuse_unsupported<2>>()},

@@ -119,13 +119,13 @@ bool kls_link_is_connecting() { return is_on && !kls_link_is_enabled(); }
 
 CommStatus kls_link_enable(bool on) {
   if (on) {
-    if (!std::exchange(is_on, true)) coprocessor_acquire();
+    if (!std::exchange(is_on, true)) add_coprocessor_user();
     return ok_if(kls_link_is_enabled() || (await_ready() && configure_coprocessor()));
   }
   if (!is_on) return CommStatus::ok;
   if (kls_link_is_enabled()) kls_stream_enable(false);
   is_on = false;
-  coprocessor_release();
+  remove_coprocessor_user();
   return CommStatus::ok;
 }
 

@@ -6,7 +6,7 @@
 
 constexpr RegisterField kKelsundChannels{0, 0x02, 0, 3}, kKelsundRunBit{0, 0x02, 15, 1},
     kKelsundFastSampleRate{0, 0x03, 0, 1}, kKelsundMeasurementRange{0, 0x06, 0, 3},
-    kKelsundMode{0, 0x09, 0, 1}, kKelsundMarkedPeriods{0, 0x0F, 0, 16},
+    kKelsundMode{0, 0x09, 0, 1}, kKelsundHostMarkedPeriods{0, 0x0F, 0, 16},
     kKelsundReferenceSample{0, 0x40, 0, 4}, kKelsundTrigger{0, 0x40, 15, 1},
     kKelsundChannelPair{0, 0xB6, 0, 2};
 constexpr RegisterField kelsund_channel_disable(u32 channel) {

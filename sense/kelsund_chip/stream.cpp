@@ -15,7 +15,7 @@
 #include "sense/platform/timebase.h"
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
 
-KelsundHostMarkedPeriod kelsund_marked_periods[2];
+KelsundHostMarkedPeriod kelsund_host_marked_periods[2];
 KelsundScaleCalibration kelsund_scale;
 
 bool KelsundHostMarkedPeriod::contains(u64 time) const {
@@ -178,12 +178,12 @@ void kelsund_frame_report(bool is_after_restart) {
     Entry entry{
         .head = common, .level = static_cast<u16>(+sample.level), .value = static_cast<u32>(sample.word)};
     entry.head.sequence = next_entry++;
-    entry.head.flags |= flag_if(is_first, stream_flags & kKelsundFirstEntry) |
-                        flag_if(is_first && is_after_restart, kKelsundAfterRestart) |
-                        flag_if(is_last, stream_flags & kKelsundLastEntry) |
-                        flag_if(sample.bit59, kUnknownSampleBit59) |
-                        flag_if(kelsund_marked_periods[0].contains(sample_time), kInFirstHostMarkedPeriod) |
-                        flag_if(kelsund_marked_periods[1].contains(sample_time), kInSecondHostMarkedPeriod);
+    entry.head.flags |=
+        flag_if(is_first, stream_flags & kKelsundFirstEntry) |
+        flag_if(is_first && is_after_restart, kKelsundAfterRestart) |
+        flag_if(is_last, stream_flags & kKelsundLastEntry) | flag_if(sample.bit59, kUnknownSampleBit59) |
+        flag_if(kelsund_host_marked_periods[0].contains(sample_time), kInFirstHostMarkedPeriod) |
+        flag_if(kelsund_host_marked_periods[1].contains(sample_time), kInSecondHostMarkedPeriod);
     entry.head.detail |= flag_if(sample.detail_bit1, kUnknownDetailBit1) | flag_if(is_out, kOutOfRange) |
                          flag_if(sample.detail_bit5, kUnknownDetailBit5);
     report.append(entry, info, sample_time);

@@ -13,7 +13,7 @@ struct KelsundHostMarkedPeriod {
   // Begins or ends the marked period. `length`: in 1/2048 s; 0: the period lasts until a call ends it.
   void set_marked(bool on, u32 length, u64 now);
 };
-extern KelsundHostMarkedPeriod kelsund_marked_periods[2];
+extern KelsundHostMarkedPeriod kelsund_host_marked_periods[2];
 
 // The host's calibration of the samples' scale. The scale is multiplied by `factor` and divided by bits 4 to 11 of the
 // optical front end's monitor register. Each optical frame contains this register's value.

@@ -71,7 +71,7 @@ struct MervaDetentReport {
 };
 static_assert(sizeof(MervaDetentReport) == 17);
 
-struct MervaImageReport {
+struct MervaSensorImageReport {
   static constexpr u32 kRecordCount = 4;
   merva_report_header header;
   struct Record {
@@ -79,7 +79,7 @@ struct MervaImageReport {
     u16 reference[kMervaPixelCount], signal[kMervaPixelCount];
   } records[kRecordCount];
 };
-static_assert(sizeof(MervaImageReport) == 168);
+static_assert(sizeof(MervaSensorImageReport) == 168);
 
 // Reports detents of the crown to the always-on processor.
 constexpr u16 kMervaDetentCommand = 0xF6;

@@ -12,7 +12,8 @@ void MervaSettings::apply_calibrated_defaults() {
 }
 
 u32 merva_rate_index_for_setting(u8 setting) {
-  constexpr u8 kCountedRateIndices[] = {
+  constexpr u8 kCountedFrameRateIndices[] = {
       kMervaMaxRateIndex, 9, kMervaDefaultRateIndex, 11, kMervaTurningRateIndex, kMervaMaxRateIndex};
-  return setting < sizeof kCountedRateIndices ? kCountedRateIndices[setting] : kMervaDefaultRateIndex;
+  return setting < sizeof kCountedFrameRateIndices ? kCountedFrameRateIndices[setting]
+                                                   : kMervaDefaultRateIndex;
 }

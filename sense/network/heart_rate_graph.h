@@ -100,7 +100,7 @@ constexpr BlobLayout kBlobs[] = {
     {8, 12, 42}, {1, 62, 1}, {1, 62, 2}, {1, 51, 4}, {1, 51, 5}, {1, 24, 6}, {1, 24, 7}, {1, 163, 3},  // 136-143
 };
 
-constexpr Step kSteps[] = {
+constexpr Step kNetworkSteps[] = {
     permute({0}, {1}),
     concatenate({104, 1}, {2}), keep_last_samples({2}, {104}), convolve(3, kRectified | kBiased, {2}, {3}),
     concatenate({105, 3}, {4}), keep_last_samples({4}, {105}), convolve(3, kRectified | kBiased, {4}, {5}),
@@ -160,7 +160,7 @@ constexpr Step kSteps[] = {
 };
 // clang-format on
 
-constexpr u32 kBlobCount = std::size(kBlobs), kStepCount = std::size(kSteps);
+constexpr u32 kBlobCount = std::size(kBlobs), kNetworkStepCount = std::size(kNetworkSteps);
 
 // The number of values that a layer takes from the tables of heart_rate_weights.h.
 struct WeightCounts {
@@ -179,7 +179,7 @@ constexpr WeightCounts count_weights(const Step& step) {
 }
 constexpr WeightCounts kTotalCounts = [] {
   WeightCounts sum;
-  for (const Step& step : kSteps) {
+  for (const Step& step : kNetworkSteps) {
     sum.weights += count_weights(step).weights;
     sum.parameters += count_weights(step).parameters;
   }

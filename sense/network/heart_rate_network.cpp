@@ -36,7 +36,7 @@ constexpr u32 size_of_layer(Step::Kind kind) {
 }
 constexpr u32 kLayerMemorySize = [] {
   u32 sum = 0;
-  for (const Step& step : kSteps) sum += size_of_layer(step.kind);
+  for (const Step& step : kNetworkSteps) sum += size_of_layer(step.kind);
   return sum;
 }();
 
@@ -75,9 +75,9 @@ nn_network* current;
 struct nn_network {
   alignas(16) u8 data_area[kBlobMemorySize];
   alignas(16) u8 layer_memory[kLayerMemorySize];
-  std::array<nn_layer*, kStepCount> layers;
+  std::array<nn_layer*, kNetworkStepCount> layers;
   std::array<nn_blob, kBlobCount> blobs;
-  std::array<nn_blob_list, kStepCount> tops, bottoms;
+  std::array<nn_blob_list, kNetworkStepCount> tops, bottoms;
 };
 
 namespace {
@@ -95,10 +95,10 @@ class NetworkBuilder {
     }
   }
   void build_layers() {
-    for (u32 i = 0; i < kStepCount; ++i) {
-      network_.tops[i] = list(kSteps[i].tops);
-      network_.bottoms[i] = list(kSteps[i].bottoms);
-      network_.layers[i] = layer(kSteps[i], network_.tops[i][0], network_.bottoms[i][0]);
+    for (u32 i = 0; i < kNetworkStepCount; ++i) {
+      network_.tops[i] = list(kNetworkSteps[i].tops);
+      network_.bottoms[i] = list(kNetworkSteps[i].bottoms);
+      network_.layers[i] = layer(kNetworkSteps[i], network_.tops[i][0], network_.bottoms[i][0]);
     }
   }
 
@@ -206,12 +206,13 @@ nn_network* nn_instance_create(void* memory) {
 nn_network* nn_instance_get() { return current; }
 
 void nn_instance_destroy() {
-  for (u32 i = 0; i < kStepCount; ++i)
-    if (kSteps[i].kind == Step::kRecur) std::destroy_at(static_cast<nn_recurrent*>(current->layers[i]));
+  for (u32 i = 0; i < kNetworkStepCount; ++i)
+    if (kNetworkSteps[i].kind == Step::kRecur)
+      std::destroy_at(static_cast<nn_recurrent*>(current->layers[i]));
 }
 
 void nn_layers_run(nn_network* network) {
-  for (u32 i = 0; i < kStepCount; ++i) {
+  for (u32 i = 0; i < kNetworkStepCount; ++i) {
     u64 context = 0;
     network->layers[i]->run(&context, network->tops[i], network->bottoms[i]);
   }

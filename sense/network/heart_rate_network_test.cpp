@@ -34,7 +34,7 @@ class PlainNetwork {
   void run() {
     weights_ = kHeartRateWeights.weights;
     parameters_ = kHeartRateWeights.parameters;
-    for (const Step& step : kSteps) run(step);
+    for (const Step& step : kNetworkSteps) run(step);
   }
   std::vector<Rows> blobs;
 

@@ -11,7 +11,7 @@ enum FrameSectionKind : u8 {
   kLightPowerSection = 6,
   kSecondGenerationSampleCodeSection = 7,
   kFirstGenerationSampleCodeSection = 8,
-  kContextSection = 9,
+  kFrameContextSection = 9,
 };
 
 // Status bits of a frame, stored in its first sample.
@@ -26,7 +26,7 @@ enum FrameStatus : u16 {
   kFrameIsForAlgorithm = 0x0080,  // selected for an algorithm, which gets only the frames that it needs
   kFrameHasMotionVariance = 0x0100,
   // Like kFrameConfigurationApplied, for the second of the front end's two measuring units (second generation only).
-  kFrameSecondUnitConfigurationApplied = 0x0200,
+  kFrameSecondResourceConfigured = 0x0200,
   kFrameStartsFerraneMode = 0x0400,
   kFrameEndsFerraneMode = 0x0800,
   kFrameStartsVandrelMode = 0x1000,
@@ -54,7 +54,7 @@ enum FrameOutcome : u16 {
   kOutcomeSpotMeasurement = 0x0004,
   kOutcomeWaiting = 0x0008,
   kOutcomeUpdatesMotionVariances = 0x0010,
-  kOutcomeRunning = 0x0020,
+  kOutcomeContinuousMeasurement = 0x0020,
   kOutcomeResetsMagnitudeVariance = 0x0040,
   kOutcomeSkipped = 0x0200,
 };
@@ -161,7 +161,7 @@ static_assert(sizeof(SecondGenerationFrame) == 788);
 #pragma pack(pop)
 
 extern const bool kLitValueIsFirst;
-extern const float kLightPerCount;  // light per count at gain 1
+extern const float kLightPerAdcCount;  // light per count at gain 1
 inline s32 lit_value(const OpticalSample& sample) {
   return kLitValueIsFirst ? sample.value : sample.second_value;
 }

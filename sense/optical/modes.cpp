@@ -169,7 +169,7 @@ void optical_restart_modes() {
   if (optical_acquisition.forced != kNoAcquisitionMode) optical_mode_apply();
 }
 
-u32 optical_ending_mode_flags() {
+u32 optical_flags_of_ending_modes() {
   constexpr u32 kEnds[] = {kFrameEndsHeartRateMode, kFrameEndsFerraneMode, kFrameEndsVandrelMode, 0};
   if (current.is_in_progress) return 0;
   return kEnds[next_requesting_client()] | (optical_switch.is_requested ? kEnds[optical_switch.group] : 0);

@@ -38,7 +38,7 @@ bool optical_is_mode_change_pending();  // whether a change of mode is requested
 
 // These functions change modes and are only called by the front end's thread. The host's requests can arrive while this
 // thread programs the chip, so they only store the requested mode. `flags` is the FrameStatus of the next frame.
-u32 optical_ending_mode_flags();  // returns the FrameStatus bits of the modes that end with this frame
+u32 optical_flags_of_ending_modes();  // returns the FrameStatus bits of the modes that end with this frame
 void optical_mode_switch_start(u32* flags);
 bool optical_is_mode_switch_waiting();  // whether a mode change waits for the front end's new configuration
 void optical_mode_switch_end(u32* flags);

@@ -4,7 +4,7 @@
 #include "sense/optical/algorithm.h"
 
 template <u64 requests>
-u32 configure_fixed_requests(optical_alg_requirement* needs, u8) {
+u32 request_fixed_measurements(optical_alg_requirement* needs, u8) {
   needs->requests = requests;
   return 0;
 }
@@ -12,7 +12,7 @@ u32 configure_fixed_requests(optical_alg_requirement* needs, u8) {
 template <u32 client, u64 requests>
 constexpr optical_alg_desc make_gain_control_algorithm(u8 alg_id) {
   return {.alg_id = alg_id,
-          .configure = configure_fixed_requests<requests>,
+          .configure = request_fixed_measurements<requests>,
           .start =
               [] {
                 agc_client_enable(client, 1);

@@ -3,7 +3,9 @@
 #include "sense/optical/algorithm.h"
 
 namespace {
-float to_light(s32 value, u8 gain) { return gain ? static_cast<float>(value) * kLightPerCount / gain : 0; }
+float light_of_sample_value(s32 value, u8 gain) {
+  return gain ? static_cast<float>(value) * kLightPerAdcCount / gain : 0;
+}
 }  // namespace
 
 // Samples usually have the same position in consecutive frames, so the latest position is cached.
@@ -25,6 +27,6 @@ u16 optical_slot_value(const AlgorithmInput& input, u16 code) {
 SampleValues optical_slot_timing(const AlgorithmInput& input, u16 code) {
   const OpticalSample* const sample = optical_slot_find(input, code);
   if (!sample) return {0, 0, kSampleMissing, 0};
-  return {to_light(lit_value(*sample), sample->gain), to_light(dark_value(*sample), sample->gain),
-          sample->flags, sample->current};
+  return {light_of_sample_value(lit_value(*sample), sample->gain),
+          light_of_sample_value(dark_value(*sample), sample->gain), sample->flags, sample->current};
 }

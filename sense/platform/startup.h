@@ -12,7 +12,7 @@ using SensingStartFunction = bool();
 #define REGISTER_START(slot, function) FILL_SLOT(sensing_starts, slot, function)
 
 // The slots in order, each with the message with which the image stops if its start fails (null: the image continues).
-#define ALL_START_SLOTS(SLOT)                                        \
+#define ALL_MODULE_START_SLOTS(SLOT)                                 \
   SLOT(watchdog, "[app]: watchdog intialization failure")            \
   SLOT(pins, "[app]: agpio initialization failure")                  \
   SLOT(coprocessor_power, "pwr_wqn_init failed")                     \
@@ -38,6 +38,6 @@ using SensingStartFunction = bool();
   SLOT(optical_core, "[optical]: orvane_pri initialization failure") \
   SLOT(optical, nullptr)
 
-DECLARE_SLOTS(sensing_starts, SensingStartFunction, ALL_START_SLOTS)
+DECLARE_SLOTS(sensing_starts, SensingStartFunction, ALL_MODULE_START_SLOTS)
 
 void start_modules();

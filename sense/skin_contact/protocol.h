@@ -13,7 +13,7 @@ struct SkinContactReport {
   u8 tag;
   u64 time;   // in the same unit as HeartRateReport::time
   u8 result;  // 0: no contact, 1: contact, 255: undecided
-  u8 reason;  // why the contact has ended (ContactReason)
+  u8 reason;  // why the contact has ended (ContactEndReason)
   u8 final_state;
 };
 static_assert(sizeof(SkinContactReport) == 15);

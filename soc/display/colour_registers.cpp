@@ -30,8 +30,8 @@ Light CurveTables::operator()(const Light& colour) const {
           look_up(&entries_[2 * length], colour[2])};
 }
 
-MatrixStage::MatrixStage(const RegisterStorage& registers, const MatrixOffsets& offsets, u32 before_fraction,
-                         u32 after_fraction) {
+MatrixStage::MatrixStage(const RegisterStorage& registers, const MatrixRegisterOffsets& offsets,
+                         u32 before_fraction, u32 after_fraction) {
   // Coefficients have 16 bits, 12 of them after the binary point. Offsets have two bits before it.
   constexpr u32 kCoefficientFraction = 12, kCoefficientBits = 16, kOffsetBits = 2;
   const auto read_value = [&](u64 place, u32 bits, u32 fraction) {

@@ -31,20 +31,20 @@ class CurveTables {  // three curves (red, green and blue), which are stored one
   std::vector<float> entries_;
 };
 
-struct MatrixOffsets {
+struct MatrixRegisterOffsets {
   // Places of the registers for the values that are added before the matrix, the coefficients of the matrix, and the
   // values that are added after it.
   u64 before, coefficients, after;
 
-  static constexpr MatrixOffsets from(u64 base) { return {base, base + 12, base + 48}; }
+  static constexpr MatrixRegisterOffsets from(u64 base) { return {base, base + 12, base + 48}; }
 };
 
 class MatrixStage {
  public:
   MatrixStage() = default;
-  MatrixStage(const RegisterStorage& registers, const MatrixOffsets& offsets, u32 before_fraction,
+  MatrixStage(const RegisterStorage& registers, const MatrixRegisterOffsets& offsets, u32 before_fraction,
               u32 after_fraction);
-  MatrixStage(const RegisterStorage& registers, const MatrixOffsets& offsets, u32 offset_fraction)
+  MatrixStage(const RegisterStorage& registers, const MatrixRegisterOffsets& offsets, u32 offset_fraction)
       : MatrixStage(registers, offsets, offset_fraction, offset_fraction) {}
 
   Light operator()(const Light& colour) const;

@@ -31,10 +31,10 @@ ColourStages::ColourStages(const RegisterStorage& registers) {
 void ColourStages::read_colour_manager(const RegisterStorage& registers) {
   constexpr u64 kControl = 0x64004;
   if (is_register_bit_set(registers, kControl, 3))
-    matrix_.emplace(registers, MatrixOffsets::from(0x64008), 24, 30);
+    matrix_.emplace(registers, MatrixRegisterOffsets::from(0x64008), 24, 30);
   if (is_register_bit_set(registers, kControl, 9)) gamma_.emplace(registers, 0x70000, kGammaKnots, 0x1p21f);
   if (is_register_bit_set(registers, kControl, 10))
-    signal_matrix_.emplace(registers, MatrixOffsets::from(0x6542C), 21);
+    signal_matrix_.emplace(registers, MatrixRegisterOffsets::from(0x6542C), 21);
   if (is_register_bit_set(registers, kControl, 11))
     degamma_.emplace(registers, 0x7240C, kDegammaKnots, 0x3'FFFF);
 }
@@ -42,7 +42,7 @@ void ColourStages::read_colour_manager(const RegisterStorage& registers) {
 void ColourStages::read_white_point(const RegisterStorage& registers) {
   constexpr u64 kControl = 0x78004;
   if (is_register_bit_set(registers, kControl, 1))
-    white_matrix_.emplace(registers, MatrixOffsets::from(0x78010), 18);
+    white_matrix_.emplace(registers, MatrixRegisterOffsets::from(0x78010), 18);
   const auto apply = [&](const CurveTables& table, float position) {
     const Light gains = table({position, position, position});
     for (u32 i = 0; i < 3; ++i) gains_[i] *= gains[i];

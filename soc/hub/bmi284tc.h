@@ -26,7 +26,7 @@ class Bmi284tc : public InertialChip {
   std::vector<u32> measure(Time now) override;
 
   u16& at(u32 number) { return registers_[number / 2 % registers_.size()]; }
-  bool is_unlocked() const { return registers_[bmi284tc::kPage / 2] == bmi284tc::kPageOpenValue; }
+  bool is_unlocked() const { return registers_[bmi284tc::kPage / 2] == bmi284tc::kPageUnlockedValue; }
   void unlock(u16 key);
   void update_power();
 

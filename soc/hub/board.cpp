@@ -75,7 +75,7 @@ void HubBoard::play(const AudioProcessor::Frame& frame, Time time) {
     if (amplifier.is_playing(channel)) driven[channel]->drive(time, frame[channel] / 32768.0);
 }
 
-void HubBoard::start_movements(std::vector<Wrist::Phase> phases, WatchPlacement worn) {
+void HubBoard::start_movements(std::vector<Wrist::MovementPhase> phases, WatchPlacement worn) {
   wrist = Wrist(std::move(phases), static_cast<double>(chip_.now()) / kSecond, worn);
 }
 

@@ -38,7 +38,7 @@ class HubBoard {
   explicit HubBoard(Chip& chip, const HubBoardOptions& options = {});
 
   // Sets the wearer's movements from now on.
-  void start_movements(std::vector<Wrist::Phase> phases, WatchPlacement worn = {});
+  void start_movements(std::vector<Wrist::MovementPhase> phases, WatchPlacement worn = {});
 
   const HubBoardOptions options;
   Wrist wrist;

@@ -42,7 +42,7 @@ void Magnetometer::reset() {
 u32 Magnetometer::next_register(u32 number) const { return number == kFifo ? number : number + 1; }
 
 u32 Magnetometer::read_register(u32 number) {
-  if (number == kFifo) return pop_value(kNoFrameMarker);
+  if (number == kFifo) return pop_value(kEmptyFifoMarker);
   if (number >= kCrossAxisMatrix && number < kCrossAxisMatrix + cross_axis.size())
     return static_cast<u8>(cross_axis[number - kCrossAxisMatrix]);
   return registers_[number % registers_.size()];

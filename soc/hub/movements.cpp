@@ -7,7 +7,7 @@
 namespace soc {
 namespace {
 using Pose = Wrist::Pose;
-using Phase = Wrist::Phase;
+using MovementPhase = Wrist::MovementPhase;
 constexpr double kPi = std::numbers::pi;
 
 // Returns a smooth transition from 0 to 1 without acceleration at its ends.
@@ -74,13 +74,13 @@ const Gait* gait_of(Wrist::Movement movement) {
   switch (movement) {
     case Wrist::walking: return &kWalkingGait;
     case Wrist::running: return &kRunningGait;
-    case Wrist::climbing: return &kUpstairsGait;
-    case Wrist::descending: return &kDownstairsGait;
+    case Wrist::climbing_stairs: return &kUpstairsGait;
+    case Wrist::descending_stairs: return &kDownstairsGait;
     default: return nullptr;
   }
 }
 
-Pose pose_while_walking(const Gait& gait, const Phase& phase, const Pose& from, double time) {
+Pose pose_while_walking(const Gait& gait, const MovementPhase& phase, const Pose& from, double time) {
   constexpr double kArm = 0.6;
   const double rate = phase.pace * gait.steps_per_second;
   const double strength = phase.strength * fade_factor(time, phase.seconds);
@@ -104,7 +104,7 @@ constexpr ArmMovement kCyclingMovement = {1.3, 0.02, 0.03, 5, 22, 0.22},
                       kExerciseMovement = {1.7, 0.6, 0.1, 3, 12, 0.12};
 constexpr ArmMovement kFidgetingMovement = {0.7, 0.01, 0.01, 2, 9, 0.06};
 
-Pose handle(const ArmMovement& handling, const Phase& phase, const Pose& from, double time) {
+Pose handle(const ArmMovement& handling, const MovementPhase& phase, const Pose& from, double time) {
   constexpr int kShakes = 16;
   const double strength = phase.strength * fade_factor(time, phase.seconds);
   const auto swing = [&](double hz, double g, double start) {  // returns metres
@@ -125,7 +125,7 @@ Pose handle(const ArmMovement& handling, const Phase& phase, const Pose& from, d
 }
 }  // namespace
 
-Pose pose_during(const Phase& phase, const Pose& from, double time) {
+Pose pose_during(const MovementPhase& phase, const Pose& from, double time) {
   constexpr double kTilt = 0.3;  // tilt of the display towards the wearer's face, in radians
   const Vector raised{0.3, 0, 1.4}, hanging{0, 0, 0.8}, ahead{0.5, 0, 1};
   // The device is worn on the right arm with the crown on the left. While the arm hangs down, the display faces right;
@@ -160,7 +160,7 @@ Pose pose_during(const Phase& phase, const Pose& from, double time) {
   }
 }
 
-double steps_per_second(const Phase& phase) {
+double steps_per_second(const MovementPhase& phase) {
   const Gait* gait = gait_of(phase.movement);
   return gait ? phase.pace * gait->steps_per_second : 0;
 }

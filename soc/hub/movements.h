@@ -7,8 +7,8 @@ namespace soc {
 constexpr double kGravity = 9.80665;
 
 // Returns the pose at `time` seconds after the start of a phase that began in the pose `from`.
-Wrist::Pose pose_during(const Wrist::Phase& phase, const Wrist::Pose& from, double time);
+Wrist::Pose pose_during(const Wrist::MovementPhase& phase, const Wrist::Pose& from, double time);
 
-double steps_per_second(const Wrist::Phase& phase);  // 0 if the movement has no steps
+double steps_per_second(const Wrist::MovementPhase& phase);  // 0 if the movement has no steps
 
 }  // namespace soc

@@ -28,8 +28,8 @@ enum FifoRegister : u64 {
 };
 
 constexpr u64 kMasterClockRegisters = 0x35008;
-constexpr u64 kMasterFrequencies[16] = {24'000'000, 24'000'000, 24'000'000, 12'000'000,
-                                        12'000'000, 12'000'000, 6'000'000};
+constexpr u64 kMasterClockFrequencies[16] = {24'000'000, 24'000'000, 24'000'000, 12'000'000,
+                                             12'000'000, 12'000'000, 6'000'000};
 
 struct SerialFormat {
   u32 channels, bits;
@@ -57,7 +57,7 @@ u64 SerialPorts::frame_rate(u32 port) const {
              generator_runs = ports_.get(kRegisterStride * clock + kClockGenerator) & kEnabledBit;
   if (!master_runs || !generator_runs || (selection & 7) != kMasterClockSource || !divisor) return 0;
   const u64 bits_per_frame = (get(kClockPhases) + 1) + (get(kClockPhases + 4) + 1);
-  return kMasterFrequencies[master >> 24 & 15] / divisor / bits_per_frame;
+  return kMasterClockFrequencies[master >> 24 & 15] / divisor / bits_per_frame;
 }
 
 bool SerialPorts::is_connected_to_pins(u32 port) const {

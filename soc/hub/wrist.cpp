@@ -49,9 +49,10 @@ Wrist::Pose mirrored(const Wrist::Pose& pose) {
 }
 }  // namespace
 
-Wrist::Wrist(std::vector<Phase> phases, double start, WatchPlacement worn)
+Wrist::Wrist(std::vector<MovementPhase> phases, double start, WatchPlacement worn)
     : phases_(std::move(phases)), poses_{{{0, 0, 1}, {}}}, start_(start), placement_(worn) {
-  for (const Phase& phase : phases_) poses_.push_back(pose_during(phase, poses_.back(), phase.seconds));
+  for (const MovementPhase& phase : phases_)
+    poses_.push_back(pose_during(phase, poses_.back(), phase.seconds));
 }
 
 Wrist::Pose Wrist::pose(double time) const {
@@ -80,7 +81,7 @@ Wrist::Readings Wrist::readings_at(double time) const {
 Wrist::Movement Wrist::movement(double time) const {
   time -= start_;
   if (time < 0) return still;
-  for (const Phase& phase : phases_) {
+  for (const MovementPhase& phase : phases_) {
     if (time < phase.seconds) return phase.movement;
     time -= phase.seconds;
   }
@@ -90,7 +91,7 @@ Wrist::Movement Wrist::movement(double time) const {
 u32 Wrist::step_count(double time) const {
   time -= start_;
   u32 steps = 0;
-  for (const Phase& phase : phases_) {
+  for (const MovementPhase& phase : phases_) {
     if (time <= 0) break;
     steps += static_cast<u32>(std::min(time, phase.seconds) * steps_per_second(phase));
     time -= phase.seconds;

@@ -34,15 +34,15 @@ class Wrist {
     lowered,  // the arm moves down until it hangs
     falling,  // the arm falls for a third of a second, then rests
     running,
-    climbing,  // stairs
-    descending,
+    climbing_stairs,  // stairs
+    descending_stairs,
     forward,     // the hand moves to the handlebar of a bicycle
     cycling,     // the road causes vibrations
     exercising,  // the arm pushes and pulls
     fidgeting,   // small movements, as at a desk
     tumbling,    // the wearer falls hard on a hand, then lies still and breathes
   };
-  struct Phase {
+  struct MovementPhase {
     Movement movement;
     double seconds;
     double pace = 1, strength = 1;  // as multiples of the usual values
@@ -58,7 +58,7 @@ class Wrist {
     double pressure;      // pascals
   };
 
-  explicit Wrist(std::vector<Phase> phases = {}, double start = 0, WatchPlacement worn = {});
+  explicit Wrist(std::vector<MovementPhase> phases = {}, double start = 0, WatchPlacement worn = {});
 
   // Returns the pose at a time in seconds. The wrist is at rest before the first and after the last phase.
   Pose pose(double time) const;
@@ -67,7 +67,7 @@ class Wrist {
   u32 step_count(double time) const;  // number of steps since the start
 
  private:
-  std::vector<Phase> phases_;
+  std::vector<MovementPhase> phases_;
   std::vector<Pose> poses_;  // at the start of each phase, and at the end of the last one
   double start_;             // start time of the first phase, in seconds
   WatchPlacement placement_;

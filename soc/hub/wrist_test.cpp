@@ -15,7 +15,7 @@ TEST(SimulatedWrist, MeasurementsIntegrateToThePose) {
                      {Wrist::falling, 1},
                      {Wrist::forward, 0.5},
                      {Wrist::cycling, 1},
-                     {Wrist::climbing, 2}});
+                     {Wrist::climbing_stairs, 2}});
   constexpr double kStep = 1e-4, kGravity = 9.80665;
   Wrist::Pose reckoned = wrist.pose(0);
   soc::Vector speed;
@@ -48,7 +48,7 @@ TEST(SimulatedWrist, PressureDropsWithHeight) {
 }
 
 TEST(SimulatedWrist, ClimbingStairsChangesTheHeight) {
-  const Wrist wrist({{Wrist::climbing, 10}, {Wrist::descending, 5}});
+  const Wrist wrist({{Wrist::climbing_stairs, 10}, {Wrist::descending_stairs, 5}});
   const double way = (wrist.pose(10).position.z - wrist.pose(0).position.z) / 0.17;
   EXPECT_NEAR(way, wrist.step_count(10), 1);
   EXPECT_EQ(wrist.step_count(15), 25u);

@@ -57,7 +57,7 @@ class CleanTouchController : public TouchController {
   Bytes answer_transfer(std::span<const u8> header) override {
     Bytes bytes;
     if (header[1])
-      append(bytes, header[0] == CleanPacket::read ? next_event() : CleanPacket{reply_});
+      append(bytes, header[0] == CleanGlassPacket::read ? next_event() : CleanGlassPacket{reply_});
     else
       append(bytes, reply_);
     return bytes;
@@ -65,12 +65,12 @@ class CleanTouchController : public TouchController {
 
   void receive_transfer(std::span<const u8> bytes) override {
     constexpr u8 kUnknown = 4;
-    CleanPacket packet;
+    CleanGlassPacket packet;
     if (bytes.size() != sizeof packet || is_silent) return;
     std::memcpy(static_cast<void*>(&packet), bytes.data(), sizeof packet);
-    if (packet.phase != CleanPacket::write) return;
+    if (packet.phase != CleanGlassPacket::write) return;
     if (packet.is_event) {
-      if (packet.status & CleanPacket::kAcknowledgedFlag) ++acknowledged;
+      if (packet.status & CleanGlassPacket::kAcknowledgedFlag) ++acknowledged;
       return;
     }
     const auto payload = TouchController::answer(packet.is_get, packet.content());
@@ -81,20 +81,22 @@ class CleanTouchController : public TouchController {
 
  private:
   // The firmware must acknowledge all events except frames.
-  CleanPacket next_event() {
+  CleanGlassPacket next_event() {
     const Bytes payload = next();
     const bool is_frame = payload.size() == sizeof(CleanFrame);
-    CleanPacket event{.phase = CleanPacket::read,
-                      .is_event = 1,
-                      .type = is_frame ? CleanPacket::event : CleanPacket::event_to_acknowledge,
-                      .length = 0,
-                      .sequence = is_frame ? sequence_++ : report_sequence_++};
+    CleanGlassPacket event{
+        .phase = CleanGlassPacket::read,
+        .is_event = 1,
+        .type = is_frame ? CleanGlassPacket::event : CleanGlassPacket::event_to_acknowledge,
+        .length = 0,
+        .sequence = is_frame ? sequence_++ : report_sequence_++};
     event.set_content(payload);
     schedule_signal();
     return event;
   }
 
-  CleanPacket reply_{.phase = CleanPacket::read, .is_event = 0, .type = CleanPacket::reply, .length = 0};
+  CleanGlassPacket reply_{
+      .phase = CleanGlassPacket::read, .is_event = 0, .type = CleanGlassPacket::reply, .length = 0};
   u8 sequence_ = 0, report_sequence_ = 0;
 };
 

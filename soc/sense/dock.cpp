@@ -26,7 +26,7 @@ enum DockRegister : u64 {
   kPendingNotifications = 0x1'000C,
 };
 constexpr u32 kGeometryOfThreeInstances = 0x13;
-constexpr u32 kSpaceAvailableEvent = 1, kDataAvailableEvent = 2, kNotifiedEvent = 1;
+constexpr u32 kSpaceAvailableEvent = 1, kDataAvailableEvent = 2, kHostNotificationEvent = 1;
 
 u64 transfer_size(u64 offset, u64 first) {
   const u64 count = (offset - first) / sizeof(u32);
@@ -91,7 +91,7 @@ u32 Dock::events() const {
   return events & static_cast<u32>(event_registers.get(kEventMask));
 }
 u32 Dock::pending_notifications() const {
-  return is_notified_ ? kNotifiedEvent & static_cast<u32>(event_registers.get(kNotificationMask)) : 0;
+  return is_notified_ ? kHostNotificationEvent & static_cast<u32>(event_registers.get(kNotificationMask)) : 0;
 }
 
 void Dock::update_interrupt_line() { chip_.set_interrupt_line(line_, events() | pending_notifications()); }
@@ -106,7 +106,7 @@ u64 Dock::EventRegisters::read(u64 offset, int width) {
 }
 
 void Dock::EventRegisters::write(u64 offset, int width, u64 value) {
-  if (offset == kPendingNotifications && value & kNotifiedEvent) dock_.is_notified_ = false;
+  if (offset == kPendingNotifications && value & kHostNotificationEvent) dock_.is_notified_ = false;
   RegisterStorage::write(offset, width, value);
   dock_.update_interrupt_line();
 }

@@ -9,7 +9,7 @@ namespace soc {
 namespace {
 constexpr u32 kPhotodiodeCount = 4;
 // How strongly a movement along each axis shifts the tissue in front of each photodiode.
-constexpr Skin::Acceleration kTissueShiftByAcceleration[kPhotodiodeCount] = {
+constexpr Skin::WristAcceleration kTissueShiftByAcceleration[kPhotodiodeCount] = {
     {0.8, 0.3, 0.5}, {0.4, 0.8, -0.4}, {0.6, -0.5, 0.6}, {-0.3, 0.7, 0.6}};
 }  // namespace
 
@@ -21,7 +21,7 @@ void Skin::advance(double seconds) {
   if (acceleration) {
     const double passed = std::min(seconds - last_, kMemory), steps = std::ceil(passed / kStep);
     for (double left = steps; left-- > 0;) {
-      const Acceleration now = acceleration(seconds - passed * left / steps);
+      const WristAcceleration now = acceleration(seconds - passed * left / steps);
       for (std::size_t axis = 0; axis < now.size(); ++axis) {
         tissue_[axis] += passed / steps / kDelay * (now[axis] - tissue_[axis]);
         usual_[axis] += passed / steps / kAdaptation * (now[axis] - usual_[axis]);

@@ -21,8 +21,8 @@ struct Skin {
   double daylight = 0.02;
 
   // Returns the wrist's acceleration in g. If it is not set, the wrist rests.
-  using Acceleration = std::array<double, 3>;
-  std::function<Acceleration(double seconds)> acceleration;
+  using WristAcceleration = std::array<double, 3>;
+  std::function<WristAcceleration(double seconds)> acceleration;
   // The largest share of the reflected light that varies with the movement. It depends on the strap.
   double looseness = 0.02;
 
@@ -34,7 +34,7 @@ struct Skin {
 
   double phase_ = 0, last_ = 0;
   // The acceleration as the tissue follows it, and its average over some seconds, to which the tissue adapts.
-  Acceleration tissue_{}, usual_{};
+  WristAcceleration tissue_{}, usual_{};
 };
 
 }  // namespace soc

@@ -284,7 +284,7 @@ TEST_F(BootLoaderInterface, RefusesInvalidRequests) {
     u32 count = 3;
     std::byte resources[56] = {};
   } too_short;
-  EXPECT_EQ(loader.request(kBootSetResources, too_short), IoStatus::bad_argument);
+  EXPECT_EQ(loader.request(kBootSetMemoryResources, too_short), IoStatus::bad_argument);
 }
 
 // Sends requests with random length and content. Most words are small numbers.

@@ -26,7 +26,7 @@ struct PanelLight : Colours {
     return machine.panel.brightness();
   }
   // Sets the gains of the colours: 1 at 0 degrees, and `hot` at 50 degrees.
-  void set_temperature_gains(const Gains& hot) {
+  void set_temperature_gains(const ColourGains& hot) {
     TempCompRecord record{.version = 1, .parts = kHasTable};
     record.plain.count = 2;
     record.plain.entries[0] = {0, {kOne, kOne, kOne}};

@@ -161,7 +161,7 @@ TEST(AnyHost, CannotStopTheFirmware) {
     ASSERT_TRUE(answer) << endpoint;
     const bool was_configured = answer->opcode != kError;
     EXPECT_EQ(answer->word, was_configured
-                                ? host_message(endpoint, 9, kPositionReply).word
+                                ? host_message(endpoint, 9, kBufferPositionReply).word
                                 : host_message(endpoint, 9, kError, kWrongState, kStateException).word)
         << endpoint;
   }

@@ -98,7 +98,7 @@ TEST_F(Requests, AreAcceptedOnlyInTheRightState) {
   share_memory();
   put(0, kFifo);
   expect_acknowledge(configure);
-  expect(request(kQuery), host_message(kMca0, 1, kPositionReply));
+  expect(request(kQuery), host_message(kMca0, 1, kBufferPositionReply));
   for (const u32 opcode : {kPause, kResume}) expect_error(request(opcode), kWrongState, kStateInactive);
 
   const host::Buffer memory = session.memory.allocate(4096);
@@ -115,7 +115,7 @@ TEST_F(Requests, AreAcceptedOnlyInTheRightState) {
   expect_error(request(kResume), kWrongState, kStateActive);
   expect_acknowledge(request(kStop));
   EXPECT_TRUE(session.run_until([&] { return driver.endpoint(kMca0).is_complete(1); }));
-  expect(request(kQuery), host_message(kMca0, 1, kPositionReply));
+  expect(request(kQuery), host_message(kMca0, 1, kBufferPositionReply));
 }
 
 TEST_F(Requests, InvalidFifoAndBufferDescriptionsAreRefused) {

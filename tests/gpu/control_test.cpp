@@ -20,8 +20,9 @@ struct GpuControl : testing::Test {
     machine.driver.control(command);
     serve();
   }
-  void measure_stops(u32 index, GpuChangeLatencyCommand::Operation operation) {
-    send(GpuDeviceControl::kChangeLatencies, GpuChangeLatencyCommand{.index = index, .operation = operation});
+  void measure_stops(u32 index, GpuMeasureStopLatencyCommand::Operation operation) {
+    send(GpuDeviceControl::kMeasureStopLatency,
+         GpuMeasureStopLatencyCommand{.index = index, .operation = operation});
   }
   void serve() {
     const GpuRing& ring = *machine.driver.control_ring().record;
@@ -60,10 +61,10 @@ TEST_F(GpuControl, AppliesTheHostsSettingsAndRegisterPatches) {
 
 TEST_F(GpuControl, MeasuresHowLongPreemptionTakes) {
   machine.session.boot();
-  measure_stops(kCompute, GpuChangeLatencyCommand::kStartMeasurement);
-  measure_stops(kVertex, GpuChangeLatencyCommand::kStartMeasurement);
-  measure_stops(8, GpuChangeLatencyCommand::kStartMeasurement);
-  measure_stops(kVertex, GpuChangeLatencyCommand::kStopMeasurement);
+  measure_stops(kCompute, GpuMeasureStopLatencyCommand::kStartMeasurement);
+  measure_stops(kVertex, GpuMeasureStopLatencyCommand::kStartMeasurement);
+  measure_stops(8, GpuMeasureStopLatencyCommand::kStartMeasurement);
+  measure_stops(kVertex, GpuMeasureStopLatencyCommand::kStopMeasurement);
   EXPECT_EQ(shared.measured_latencies, 1 << kCompute);
 
   host::GpuQueue& less_urgent = machine.driver.add_queue(kCompute, 2);
@@ -74,7 +75,7 @@ TEST_F(GpuControl, MeasuresHowLongPreemptionTakes) {
     ASSERT_TRUE(machine.wait_for(urgent));
   }
   EXPECT_EQ(shared.latencies[kCompute].counts[0], 2u);
-  measure_stops(kCompute, GpuChangeLatencyCommand::kClear);
+  measure_stops(kCompute, GpuMeasureStopLatencyCommand::kClear);
   EXPECT_EQ(shared.latencies[kCompute].counts[0], 0u);
 }
 
@@ -91,7 +92,7 @@ TEST_F(GpuControl, CountsEachPreemptionWithItsOwnDuration) {
   };
   const host::GpuStamp first = preempt(3 * soc::kMillisecond);
   machine.session.run_for(100 * soc::kMicrosecond);
-  measure_stops(kCompute, GpuChangeLatencyCommand::kStartMeasurement);
+  measure_stops(kCompute, GpuMeasureStopLatencyCommand::kStartMeasurement);
   EXPECT_FALSE(first.is_reached());
   ASSERT_TRUE(machine.wait_for(first));
   for (const soc::Time stopping_time : {700, 1500, 700})

@@ -120,7 +120,7 @@ TEST(GpuHost, CannotRemapTheFirmwaresOwnMemory) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  for (const u16 flags : {u16{0}, GpuMemory::kMappedFlag})
+  for (const u16 flags : {u16{0}, GpuMemoryMapping::kMappedFlag})
     machine.send_memory_description(
         {.address = 0x4000, .physical_page = 0x90'0000, .pages = 8, .flags = flags});
   const host::GpuStamp stamp = queue.submit({.duration = kMicrosecond});

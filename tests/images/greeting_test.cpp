@@ -45,10 +45,10 @@ const Greeting kOthers[] = {
     // The words that the firmware writes to its scratch registers (neural/protocol/boot.h), in this order: the number
     // of channels, the size of the channel table, the size of a row of this table, the minimum size of the additional
     // heap, kScratchHandshakeFlag, and the handshake word. After the host's answer, the firmware writes the table's
-    // address and the handshake word again. Finally, it writes kTokenTakenValue, and the 0 that clears the host's start
+    // address and the handshake word again. Finally, it writes kLockTakenValue, and the 0 that clears the host's start
     // command.
     {"neuralfw",
-     {7, 61248, 256, 8 << 20, 0, kHandshakeValue, 0x60'4000, kHandshakeValue, kTokenTakenValue, 0},
+     {7, 61248, 256, 8 << 20, 0, kHandshakeValue, 0x60'4000, kHandshakeValue, kLockTakenValue, 0},
      host::NeuralHost::kScratchEndpoint,
      host::NeuralHost::kScratchEndpoint + kScratchHandshake},
 };

@@ -120,8 +120,8 @@ TEST_F(NeuralDebug, RefusesInvalidHandles) {
   const u64 good = debugger.environment().handle;
   for (const u64 handle :
        {u64{1}, u64{0x4000}, good + 8, good - 1, u64{0x3FFF'FFF8}, ~u64{0}, u64{1} << 40}) {
-    for (const u16 look : {kChildCount, kChild, kObjectList, kObjectInfo, kObjectInfoRecursive, kLogLevel,
-                           kSetLogLevel, kSetLogLevelRecursively, kStateMachineLogLevel,
+    for (const u16 look : {kChildObjectCount, kChildObject, kObjectList, kObjectInfo, kObjectInfoRecursive,
+                           kLogLevel, kSetLogLevel, kSetLogLevelRecursively, kStateMachineLogLevel,
                            kSetStateMachineLogLevel, kStateMachineLog, kRunDebugFunction}) {
       DebugFunctionCall record{{}, 0, handle, {}};
       EXPECT_EQ(debugger.send_command(look, record), kNotFound) << look;

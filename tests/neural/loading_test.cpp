@@ -41,8 +41,8 @@ struct SmallMemory : Loading {
 std::vector<NeuralTask> tasks(u32 count, u32 size = 0) { return {count, NeuralTask{.size = size}}; }
 
 const DescriptorHeader& header(const host::NeuralProgram& program, u32 index) {
-  const auto& property = program.descriptors.at<DescriptorProperty>(sizeof(DescriptorSection) +
-                                                                    index * sizeof(DescriptorProperty));
+  const auto& property = program.descriptors.at<TaskDescriptorProperty>(
+      sizeof(TaskDescriptorSection) + index * sizeof(TaskDescriptorProperty));
   return program.text.at<DescriptorHeader>(property.offset);
 }
 

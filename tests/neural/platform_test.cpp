@@ -45,13 +45,12 @@ TEST_F(NeuralPlatform, WaitsUntilTheHostReleasesTheirSharedLock) {
     u32 host_writes;
     const char* reported;
   } steps[] = {
-      {kTokenTakenValue, ""}, {kTokenAvailableValue, "ours\n"}, {kTokenTakenValue, "ours\ngiven twice\n"}};
+      {kLockTakenValue, ""}, {kLockAvailableValue, "ours\n"}, {kLockTakenValue, "ours\ngiven twice\n"}};
   for (const auto& step : steps) {
-    machine.platform.set_scratch(kScratchToken, step.host_writes);
+    machine.platform.set_scratch(kScratchLock, step.host_writes);
     machine.session.run_for(soc::kMillisecond);
     EXPECT_EQ(log_text(), step.reported);
-    EXPECT_EQ(machine.platform.scratch(kScratchToken),
-              *step.reported ? kTokenAvailableValue : kTokenTakenValue);
+    EXPECT_EQ(machine.platform.scratch(kScratchLock), *step.reported ? kLockAvailableValue : kLockTakenValue);
   }
 }
 

@@ -261,10 +261,10 @@ TEST_F(CrownTest, SendsSensorPicturesEvenDuringRegisterAccesses) {
   use(host::CrownMode::registers);
   set(kImages, {1});
   set(kRegisters, {7, 1, kMask, 0});
-  std::vector<MervaImageReport> images;
+  std::vector<MervaSensorImageReport> images;
   host.on_report = [&](const host::SensingReport& report) {
-    if (report.interface == kMerva && report.bytes.size() == sizeof(MervaImageReport))
-      images.push_back(host::value_at<MervaImageReport>(report.bytes, 0));
+    if (report.interface == kMerva && report.bytes.size() == sizeof(MervaSensorImageReport))
+      images.push_back(host::value_at<MervaSensorImageReport>(report.bytes, 0));
   };
   rest(0.5);
   host.get(kMerva, kImages);  // the answer also delivers reports that are still pending

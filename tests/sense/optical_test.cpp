@@ -220,7 +220,7 @@ TEST_P(OpticalTest, SectionsOfAnAlgorithmsFrameHaveTheSameNumber) {
   run_for(500 * soc::kMillisecond);
   const Bytes frame = frame_of_algorithm();
   const u32 number = find_section(frame, {kSampleSection}).head.number;
-  for (const u8 kind : {kMotionSection, kContextSection})
+  for (const u8 kind : {kMotionSection, kFrameContextSection})
     EXPECT_EQ(find_section(frame, {kind}).head.number, number) << int{kind};
 }
 
@@ -241,7 +241,7 @@ TEST_P(OpticalTest, CountsFramesFromZeroAgainWhenAllDevicesHaveRested) {
   const auto first = std::ranges::find_if(host.reports, is_frame);
   ASSERT_NE(first, host.reports.end());
   EXPECT_TRUE(frames()[0].samples[0].status & kFrameStartsHeartRateMode);
-  EXPECT_EQ(find_section(first->bytes, {kContextSection}).head.number, 0u);
+  EXPECT_EQ(find_section(first->bytes, {kFrameContextSection}).head.number, 0u);
 }
 
 // The heart-rate mode ends in the same frame in which the detection of skin contact begins.
@@ -259,7 +259,7 @@ TEST_P(OpticalTest, CountsFramesFromZeroAgainWhenOneDeviceReplacesAnother) {
   };
   const auto first = std::ranges::find_if(host.reports, begins);
   ASSERT_NE(first, host.reports.end());
-  EXPECT_EQ(find_section(first->bytes, {kContextSection}).head.number, 0u);
+  EXPECT_EQ(find_section(first->bytes, {kFrameContextSection}).head.number, 0u);
 }
 
 // The host may set its time again to correct it.
@@ -616,7 +616,7 @@ TEST(SecondOpticalTest, CountsFramesFromZeroAgainAfterIdling) {
     return OpticalWatch::is_frame(report) && find_section(report.bytes, {kSampleSection}).head.number == 0;
   });
   ASSERT_NE(first, watch.host.reports.end());
-  EXPECT_EQ(find_section(first->bytes, {kContextSection}).head.number, 0u);
+  EXPECT_EQ(find_section(first->bytes, {kFrameContextSection}).head.number, 0u);
 }
 
 TEST(SecondOpticalTest, CountsFramesFromZeroAgainAfterDirectHostControl) {

@@ -9,7 +9,7 @@
 // A person who does one activity.
 struct ActivityRecording {
   ActivityCode code;
-  std::vector<soc::Wrist::Phase> phases;
+  std::vector<soc::Wrist::MovementPhase> phases;
   u32 noise_seed;
 };
 // Returns all activities of each person. People differ in pace and strength.

@@ -37,7 +37,7 @@ struct Signal {
 struct Layer {
   virtual ~Layer() = default;
   virtual void run(const float* weights, u32 begin) = 0;  // calculates the slice that begins with a second
-  virtual void propagate_back(const float* weights, u32 begin, float* gradients) = 0;
+  virtual void backpropagate(const float* weights, u32 begin, float* gradients) = 0;
   virtual void measure_statistics(float*, u32) {}
 };
 
@@ -63,7 +63,7 @@ struct Convolution : Layer {
       for (u32 i = 0; i < rows * output.channels; ++i) to[i] = max_of(to[i], Lanes{});
   }
 
-  void propagate_back(const float* all, u32 begin, float* gradients) override {
+  void backpropagate(const float* all, u32 begin, float* gradients) override {
     const u32 rows = output.width * kSliceLength, count = rows * output.channels;
     Lanes* const from = output.gradients.row(0);
     if (is_rectified) {
@@ -81,7 +81,7 @@ struct Convolution : Layer {
   }
 
   Signal &input, &output;
-  ProductSizes sizes;
+  WeightDimensions sizes;
   bool is_rectified;
   u32 weights;
   bool has_biases;
@@ -101,7 +101,7 @@ struct AverageLayer : Layer {
         *to++ = sum / static_cast<float>(count);
       }
   }
-  void propagate_back(const float*, u32, float*) override {
+  void backpropagate(const float*, u32, float*) override {
     for (u32 row = 0; row < input.width * kSliceLength; ++row)
       for (u32 i = 0; i < input.channels; ++i)
         input.gradients.row(row)[i] += output.gradients.row(row / count)[i] / static_cast<float>(count);
@@ -121,7 +121,7 @@ struct AdditionLayer : Layer {
     Lanes* const to = output.values.row(row);
     for (u32 i = 0; i < count(); ++i) to[i] = max_of(a[i] + b[i], Lanes{});
   }
-  void propagate_back(const float*, u32 begin, float*) override {
+  void backpropagate(const float*, u32 begin, float*) override {
     const Lanes* const results = output.values.row(begin * output.width);
     Lanes* const from = output.gradients.row(0);
     Lanes *const a = input.gradients.row(0), *const b = earlier.gradients.row(0);
@@ -149,7 +149,7 @@ struct Normalisation : Layer {
         *to++ = bias + scale / deviation * (*from++ - mean);
       }
   }
-  void propagate_back(const float* all, u32 begin, float* gradients) override {
+  void backpropagate(const float* all, u32 begin, float* gradients) override {
     const Lanes *from = output.gradients.row(0), *values = input.values.row(begin * input.width);
     Lanes* to = input.gradients.row(0);
     std::vector<Lanes> scales(input.channels), biases(input.channels);
@@ -198,7 +198,7 @@ struct ConcatenationLayer : Layer {
       std::copy_n(second.values.row(row), second.channels, to);
     }
   }
-  void propagate_back(const float*, u32, float*) override {
+  void backpropagate(const float*, u32, float*) override {
     for (u32 row = 0; row < kSliceLength; ++row) {
       const Lanes* from = output.gradients.row(row);
       for (u32 i = 0; i < first.channels; ++i) first.gradients.row(row)[i] += *from++;
@@ -236,7 +236,7 @@ struct RecurrentLayer : Layer {
     }
   }
 
-  void propagate_back(const float* all, u32 begin, float* gradients) override {
+  void backpropagate(const float* all, u32 begin, float* gradients) override {
     if (begin < kWarmUpSeconds) return;
     for (s64 row = kSliceLength - 1; row >= 0; --row) {
       Lanes* const to = gates.gradients.row(row);
@@ -255,7 +255,7 @@ struct RecurrentLayer : Layer {
     }
     add_weight_gradients({4 * count, count, 1}, output.values.row(s64{begin} - 1), gates.gradients.row(0),
                          kSliceLength, gradients + hidden_weights);
-    input_side.propagate_back(all, begin, gradients);
+    input_side.backpropagate(all, begin, gradients);
   }
 
   struct Gates {
@@ -294,7 +294,7 @@ HeartRateNetwork::HeartRateNetwork(u32 seconds) {
   motion_ = blobs[62].signal = add_signal(kBlobs[62].channels, kInputRows);
 
   u32 weights = 0, parameters = Weights::parameters();
-  for (const Step& step : kSteps) {
+  for (const Step& step : kNetworkSteps) {
     const auto [from, second, third] = step.bottoms.numbers;
     const u32 to = step.tops.numbers[0];
     const auto output = [&] { return blobs[to].signal = add_signal(kBlobs[to].channels, kBlobs[to].width); };
@@ -353,9 +353,9 @@ void HeartRateNetwork::begin_time_slice(bool is_last) {
 Lanes* HeartRateNetwork::heart_rate_gradients(u32 second) { return heart_rates_->gradients.row(second); }
 Lanes* HeartRateNetwork::step_gradients(u32 second) { return steps_->gradients.row(second); }
 
-void HeartRateNetwork::propagate_back(const Weights& weights, u32 begin, Weights& gradients) {
+void HeartRateNetwork::backpropagate(const Weights& weights, u32 begin, Weights& gradients) {
   for (auto layer = layers_.rbegin(); layer != layers_.rend(); ++layer)
-    (*layer)->propagate_back(weights.begin(), begin, gradients.begin());
+    (*layer)->backpropagate(weights.begin(), begin, gradients.begin());
 }
 
 void HeartRateNetwork::measure_normalisation(Weights& weights, u32 seconds) {

@@ -66,7 +66,7 @@ class HeartRateNetwork {
       begin_time_slice(end == seconds);
       for (u32 i = 0; i < kSliceLength; ++i)
         output_gradients(end - kSliceLength + i, heart_rate_gradients(i), step_gradients(i));
-      propagate_back(weights, end - kSliceLength, gradients);
+      backpropagate(weights, end - kSliceLength, gradients);
     }
   }
 
@@ -78,7 +78,7 @@ class HeartRateNetwork {
 
  private:
   void begin_time_slice(bool is_last);
-  void propagate_back(const Weights&, u32 begin, Weights& gradients);
+  void backpropagate(const Weights&, u32 begin, Weights& gradients);
   Lanes* heart_rate_gradients(u32 second);
   Lanes* step_gradients(u32 second);
 

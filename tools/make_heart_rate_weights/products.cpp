@@ -26,7 +26,7 @@ void for_each_tile(u32 rows, u32 columns, Function function) {
 
 // Adds neighbouring groups of kGroup numbers of two vectors.
 template <u32 kGroup, u32... kLane>
-Lanes sums_of_groups(const Lanes& a, const Lanes& b, std::integer_sequence<u32, kLane...>) {
+Lanes add_adjacent_groups(const Lanes& a, const Lanes& b, std::integer_sequence<u32, kLane...>) {
   return __builtin_shufflevector(a, b, (kLane / kGroup * 2 * kGroup + kLane % kGroup)...) +
          __builtin_shufflevector(a, b, (kLane / kGroup * 2 * kGroup + kLane % kGroup + kGroup)...);
 }
@@ -36,13 +36,13 @@ Lanes sums_of_vectors(const Lanes* vectors) {
   if constexpr (kGroup == kLaneCount)
     return *vectors;
   else
-    return sums_of_groups<kGroup>(sums_of_vectors<2 * kGroup>(vectors),
-                                  sums_of_vectors<2 * kGroup>(vectors + kLaneCount / 2 / kGroup),
-                                  std::make_integer_sequence<u32, kLaneCount>());
+    return add_adjacent_groups<kGroup>(sums_of_vectors<2 * kGroup>(vectors),
+                                       sums_of_vectors<2 * kGroup>(vectors + kLaneCount / 2 / kGroup),
+                                       std::make_integer_sequence<u32, kLaneCount>());
 }
 }  // namespace
 
-void add_weighted_inputs(const ProductSizes& sizes, const float* weights, const Lanes* inputs, u32 rows,
+void add_weighted_inputs(const WeightDimensions& sizes, const float* weights, const Lanes* inputs, u32 rows,
                          Lanes* outputs) {
   const auto [output_count, input_count, taps] = sizes;
   const auto add = [&, output_count, input_count, taps](u32 row, auto height, u32 output, auto width) {
@@ -69,7 +69,7 @@ void add_weighted_inputs(const ProductSizes& sizes, const float* weights, const 
     for_each_tile<4, 4>(rows, output_count, add);
 }
 
-void add_input_gradients(const ProductSizes& sizes, const float* weights, const Lanes* output_gradients,
+void add_input_gradients(const WeightDimensions& sizes, const float* weights, const Lanes* output_gradients,
                          u32 rows, Lanes* input_gradients) {
   const auto [output_count, input_count, taps] = sizes;
   const auto add = [&, output_count, input_count, taps](u32 row, auto height, u32 input, auto width) {
@@ -96,7 +96,7 @@ void add_input_gradients(const ProductSizes& sizes, const float* weights, const 
     for_each_tile<4, 4>(rows, input_count, add);
 }
 
-void add_weight_gradients(const ProductSizes& sizes, const Lanes* inputs, const Lanes* output_gradients,
+void add_weight_gradients(const WeightDimensions& sizes, const Lanes* inputs, const Lanes* output_gradients,
                           u32 rows, float* weight_gradients) {
   constexpr u32 kCached = 32;  // rows that fit into the first-level cache
   const auto [output_count, input_count, taps] = sizes;

@@ -57,7 +57,7 @@ constexpr Stage kRefinementStages[] = {
     {13000, 256, 1.2e-3f, 1, 1, LearnedOutputs::kHeartRateAndConfidence, kActivePeople, 5200},
     {10000, 256, 1e-3f, 1, 1, LearnedOutputs::kHeartRateAndConfidence, kActivePeopleWithExtremeRates},
 };
-constexpr u32 kMaxSeconds = std::ranges::max(kTrainingStages, {}, &Stage::seconds).seconds;
+constexpr u32 kMaxObservationSeconds = std::ranges::max(kTrainingStages, {}, &Stage::seconds).seconds;
 
 // Writes the gradients of the error with respect to the logarithms of the shares. Without a heart rate, all rates
 // should be equally likely, so that the firmware does not accept any.
@@ -133,7 +133,7 @@ Weights random_weights(u32 seed) {
   std::mt19937 random(seed);
   std::normal_distribution<float> normal;
   float *next = weights.begin(), *parameters = next + Weights::parameters();
-  for (const Step& step : kSteps) {
+  for (const Step& step : kNetworkSteps) {
     const u32 inputs = kBlobs[step.bottoms.numbers[0]].channels,
               outputs = kBlobs[step.tops.numbers[0]].channels;
     const auto [count, parameter_count] = count_weights(step);
@@ -196,7 +196,7 @@ class Optimiser {
 struct SubjectGroup {
   explicit SubjectGroup(u32 seed) : random(seed) {}
   Random random;
-  HeartRateNetwork network{kMaxSeconds};
+  HeartRateNetwork network{kMaxObservationSeconds};
   Weights gradients;
 };
 

@@ -72,9 +72,9 @@ struct Layer {
 
   // Adds the gradients of the error with respect to the weights and inputs. `output_gradients` are those of the
   // outputs.
-  void propagate_back(const LayerWeights& weights, const Plane* inputs, const Plane* outputs,
-                      const Plane* output_gradients, const LayerWeights& gradients,
-                      Plane* input_gradients) const {
+  void backpropagate(const LayerWeights& weights, const Plane* inputs, const Plane* outputs,
+                     const Plane* output_gradients, const LayerWeights& gradients,
+                     Plane* input_gradients) const {
     std::array<Plane, kInputs> filtered_gradients = {};
     for (u32 i = 0; i < kOutputs; ++i) {
       const auto mixing = to_array<kInputs>(&weights.mixing[kInputs * i]);
@@ -154,14 +154,14 @@ class Network {
     });
     std::array<Plane, 8> feature_gradients = {};
     std::array<Plane, 4> expanded_gradients = {};
-    last_.propagate_back(layers[3], features_.data(), &noise_, &noise_gradients, layer_gradients[3],
-                         feature_gradients.data());
-    third_.propagate_back(layers[2], second, features_.data(), feature_gradients.data(), layer_gradients[2],
-                          &feature_gradients[4]);
-    second_.propagate_back(layers[1], expanded_.data(), second, &feature_gradients[4], layer_gradients[1],
-                           expanded_gradients.data());
-    first_.propagate_back(layers[0], &input_, expanded_.data(), expanded_gradients.data(), layer_gradients[0],
-                          nullptr);
+    last_.backpropagate(layers[3], features_.data(), &noise_, &noise_gradients, layer_gradients[3],
+                        feature_gradients.data());
+    third_.backpropagate(layers[2], second, features_.data(), feature_gradients.data(), layer_gradients[2],
+                         &feature_gradients[4]);
+    second_.backpropagate(layers[1], expanded_.data(), second, &feature_gradients[4], layer_gradients[1],
+                          expanded_gradients.data());
+    first_.backpropagate(layers[0], &input_, expanded_.data(), expanded_gradients.data(), layer_gradients[0],
+                         nullptr);
   }
 
  private:

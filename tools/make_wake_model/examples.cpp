@@ -19,8 +19,8 @@ const std::vector<Activity> kActivities = {
     {"arm hangs", 0.2, 6, 1, Activity::on_wrist, Wrist::lowered, Wrist::fidgeting, 0, 1},
     {"typing", 0.25, 6, 1, Activity::on_wrist, Wrist::forward, Wrist::fidgeting, 0.3, 1.5},
     {"walking", 0.18, 6, 2.5f, Activity::on_wrist, Wrist::lowered, Wrist::walking, 0.65, 1.35},
-    {"upstairs", 0.02, 2, 2, Activity::on_wrist, Wrist::lowered, Wrist::climbing, 0.65, 1.35},
-    {"downstairs", 0.02, 2, 2, Activity::on_wrist, Wrist::lowered, Wrist::descending, 0.65, 1.35},
+    {"upstairs", 0.02, 2, 2, Activity::on_wrist, Wrist::lowered, Wrist::climbing_stairs, 0.65, 1.35},
+    {"downstairs", 0.02, 2, 2, Activity::on_wrist, Wrist::lowered, Wrist::descending_stairs, 0.65, 1.35},
     {"running", 0.01, 2, 1, Activity::on_wrist, Wrist::lowered, Wrist::running, 0.65, 1.35},
     {"running, arms bent", 0.02, 2, 1, Activity::on_wrist, Wrist::forward, Wrist::running, 0.65, 1.35},
     {"cycling", 0.03, 2, 1, Activity::on_wrist, Wrist::forward, Wrist::cycling, 0.65, 1.35},
@@ -36,8 +36,8 @@ Quaternion interpolate(const Quaternion& from, const Quaternion& to, double part
 }  // namespace
 
 void Scene::play(const std::function<void(const Moment&)>& take) const {
-  std::vector<Wrist::Phase> movements;
-  for (const Phase& phase : phases) movements.push_back(phase.movement);
+  std::vector<Wrist::MovementPhase> movements;
+  for (const MovementPhase& phase : phases) movements.push_back(phase.movement);
   const Wrist wrist(movements, 0, {soc::WatchPlacement::right, soc::WatchPlacement::left});
 
   AccelerationStatistics statistics;
@@ -91,7 +91,7 @@ class Person {
     end_ = 0;
     worn_ = strap_ * tilted(0.1);
     if (activity.place == Activity::on_wrist)
-      wear(activity);
+      interrupt_activity(activity);
     else
       take_watch_off(activity);
     return scene_;
@@ -114,10 +114,12 @@ class Person {
   void add_period(double seconds, GazeDirection gaze, ProbabilityRange wanted) {
     scene_.periods.push_back({end_ += seconds, gaze, wanted});
   }
-  void add(const Wrist::Phase& phase, const Quaternion& turn) { scene_.phases.push_back({phase, turn}); }
+  void add(const Wrist::MovementPhase& phase, const Quaternion& turn) {
+    scene_.phases.push_back({phase, turn});
+  }
 
   // The wearer interrupts the activity once.
-  void wear(const Activity& activity) {
+  void interrupt_activity(const Activity& activity) {
     constexpr double kMaxTilt = 0.9;
     take_posture(activity, kMinMovementDuration, random_between(0, kMaxTilt));
     add_period(kMinMovementDuration + continue_activity(activity), GazeDirection::away, kStayIdleRange);

@@ -19,8 +19,8 @@ struct ProbabilityRange {
 
 // Some seconds of an activity, which may be interrupted by a look at the watch.
 struct Scene {
-  struct Phase {
-    soc::Wrist::Phase movement;
+  struct MovementPhase {
+    soc::Wrist::MovementPhase movement;
     soc::Quaternion turn;  // rotates from the wrist's frame to that of the watch, at the end of this phase
   };
   struct Period {
@@ -41,7 +41,7 @@ struct Scene {
   u32 rate;      // samples a second
   u32 seed;
   bool has_look = false;
-  std::vector<Phase> phases{};
+  std::vector<MovementPhase> phases{};
   std::vector<Period> periods{};
 };
 

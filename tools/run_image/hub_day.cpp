@@ -22,7 +22,7 @@ using soc::Wrist;
 
 constexpr struct {
   const char* name;
-  Wrist::Phase phase;
+  Wrist::MovementPhase phase;
 } kDayPhases[] = {
     {"lets the arm hang", {Wrist::lowered, 1}},
     {"rests", {Wrist::still, 9}},
@@ -30,7 +30,7 @@ constexpr struct {
     {"looks at the watch", {Wrist::raised, 0.8}},
     {"reads", {Wrist::still, 3}},
     {"lowers it", {Wrist::lowered, 0.8}},
-    {"climbs stairs", {Wrist::climbing, 20}},
+    {"climbs stairs", {Wrist::climbing_stairs, 20}},
     {"runs", {Wrist::running, 20}},
     {"takes the handlebar", {Wrist::forward, 1}},
     {"cycles", {Wrist::cycling, 25}},
@@ -84,7 +84,7 @@ void show_day(host::HubMachine& machine) {
   ignore(attitude.set(kReportInterval, u32{100'000}));
   ignore(gestures.command(kGestureCommandCode, bytes_of(may_wake)).status);
 
-  std::vector<Wrist::Phase> phases;
+  std::vector<Wrist::MovementPhase> phases;
   for (const auto& [name, phase] : kDayPhases) phases.push_back(phase);
   machine.board.start_movements(phases);
 

@@ -25,13 +25,13 @@ void show_devices(host::SensingMachine& machine) {
   std::cout << host::table(rows);
 }
 
-struct HeartRatePhase {
+struct HeartRateScene {
   const char* name;
   double pulse;     // in beats per minute
   double daylight;  // relative to the sensor's own light
 };
 constexpr soc::Time kSettlingTime = 5 * soc::kSecond, kSceneLength = 7 * soc::kSecond;
-constexpr HeartRatePhase kBeatsAtRest[] = {
+constexpr HeartRateScene kBeatsAtRest[] = {
     {"in the morning", 62, 0.02},
     {"after a run", 140, 0.02},
     {"after a run, with a loose band", 140, 0.6},
@@ -117,7 +117,7 @@ void show_heart_rate(host::SensingMachine& machine) {
   std::cout << "The Tachogram follows the heart:\n";
   host::TableRows rows{
       {"", "the heart", "measured", "of the light", "confirmed beats", "the last one after"}};
-  for (const HeartRatePhase& scene : kBeatsAtRest) {
+  for (const HeartRateScene& scene : kBeatsAtRest) {
     machine.skin.pulse = [&](double) { return scene.pulse; };
     machine.skin.daylight = scene.daylight;
     machine.session.run_for(kSettlingTime);
@@ -155,7 +155,7 @@ void show_continuous_heart_rate(host::SensingMachine& machine) {
   const auto now = [&] { return static_cast<double>(machine.chip.now()) / soc::kSecond; };
   machine.skin.daylight = soc::Skin{}.daylight;
   machine.skin.pulse = [](double) { return kDayActivities[0].pulse; };
-  std::vector<soc::Wrist::Phase> phases{{soc::Wrist::lowered, 1}};
+  std::vector<soc::Wrist::MovementPhase> phases{{soc::Wrist::lowered, 1}};
   for (const Activity& activity : kDayActivities) phases.push_back({activity.movement, kSeconds});
   machine.start_movements(phases);
   for (const Activity& activity : kDayActivities) {

@@ -42,7 +42,7 @@ void start_touch_device(host::SensingMachine& machine) {
   machine.session.run_for(1200 * soc::kMillisecond);
 }
 
-void draw_finger(host::SensingMachine& machine) {
+void simulate_finger_stroke(host::SensingMachine& machine) {
   host::SensingHost& driver = machine.host;
   const double start = elapsed_seconds(machine) + 0.1;
   machine.touch->scan([start](double seconds) {
@@ -185,7 +185,7 @@ void measure_accuracy(host::SensingMachine& machine) {
 
 void show_touches(host::SensingMachine& machine) {
   start_touch_device(machine);
-  draw_finger(machine);
+  simulate_finger_stroke(machine);
   show_touch_scenes(machine);
   measure_accuracy(machine);
 }

@@ -15,7 +15,7 @@ enum class AVClass : u8 {
   control_service,
 };
 enum AVLevel : u32 { kAvError = 3, kAvWarning = 4, kAvNotice = 5, kAvInfo = 6, kAvDebug = 7 };
-enum AVSubject : u32 { kAvLinks = 0, kAvLifecycle = 3, kAvSetters = 5, kAvElements = 6, kAvUpdates = 7 };
+enum AVSubject : u32 { kAvLinks = 0, kAvLifecycle = 3, kAvSetters = 5, kAvElements = 6, kAvLinkUpdates = 7 };
 
 u32 getLogLevel(AVClass kind);
 u32 getLogMask(AVClass kind);

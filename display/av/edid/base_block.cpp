@@ -87,7 +87,7 @@ void parse_digital_input_colours(PYXAVSink& sink, u8 input, u8 feature) {
       base.depths |= 1u << i;
 }
 
-void parse_interface(SinkDescription& data, u8 type) {
+void parse_video_interface(SinkDescription& data, u8 type) {
   constexpr u8 kLastOfHdmi = 3, kOfDisplayPort = 5;
   constexpr u32 kOther = 5;
   if (data.edid_version <= 1 && data.edid_revision <= 3) return;
@@ -107,7 +107,7 @@ void parse_colour_formats(PYXAVSink& sink, u8 input, u8 feature) {
   PYXAV::setDictionaryBoolean(sink.attributes.display.get(), "DefaultColorSpaceIsSRGB", is_srgb);
   if (is_digital && data.sink_type != kAvVga) {
     parse_digital_input_colours(sink, input, feature);
-    parse_interface(data, input & 0x0F);
+    parse_video_interface(data, input & 0x0F);
     return;
   }
   constexpr u32 kRgbDisplay = 1;

@@ -79,7 +79,8 @@ constexpr std::array<u8, 2 * EdidBlock::extent> join_blocks(const Block& first, 
   return both;
 }
 
-constexpr std::array<u8, 10> kWidePrimaries = {0x0F, 0xC5, 0xAE, 0x51, 0x43, 0xB0, 0x26, 0x0C, 0x50, 0x54},
+constexpr std::array<u8, 10> kWideGamutPrimaries = {0x0F, 0xC5, 0xAE, 0x51, 0x43,
+                                                    0xB0, 0x26, 0x0C, 0x50, 0x54},
                              kDefaultPrimaries = {0xEE, 0x91, 0xA3, 0x54, 0x4C, 0x99, 0x26, 0x0F, 0x50, 0x54};
 constexpr Descriptor kUhdTiming = {0x08, 0xE8, 0x00, 0x30, 0xF2, 0x70, 0x5A, 0x80, 0xB0,
                                    0x58, 0x8A, 0x00, 0x58, 0x54, 0x21, 0x00, 0x00, 0x1E};
@@ -105,7 +106,7 @@ constexpr auto kMonitorEdid = join_blocks(
          .feature = 0x1A,
          .width = 60,
          .height = 34,
-         .primaries = kWidePrimaries},
+         .primaries = kWideGamutPrimaries},
         {kUhdTiming, kRangeLimits, make_text_descriptor(0xFC, "LG HDR 4K"), make_text_descriptor(0xFF, "1")}),
     make_extension_block(0x71, kMonitorDataBlocks));
 constexpr auto kTelevisionEdid = join_blocks(

@@ -83,7 +83,7 @@ void process_block(PYXAVSink& sink, EdidBlock block) {
   switch (block[0]) {
     case kCea: processEDIDCEA(sink, block); return;
     case kTimings: process_timing_extension(sink, block); return;
-    case kInterface: process_interface_extension(sink, block); return;
+    case kInterface: process_display_interface_extension(sink, block); return;
     case kDisplayId:
       if (const IoStatus status = read_display_id_block(sink, block); status != IoStatus::ok)
         SINK_LOG(sink, kAvError, "processEDID", "err=0x%08x", static_cast<u32>(status));

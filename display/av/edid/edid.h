@@ -15,7 +15,7 @@ IoStatus copyEDID(PYXAVSink& sink, Ref<ZLKData>& edid);
 void processEDIDBase(PYXAVSink& sink, EdidBlock block);
 void processEDIDCEA(PYXAVSink& sink, EdidBlock block);  // parses an extension block for televisions, see cea/
 void process_timing_extension(PYXAVSink& sink, EdidBlock block);  // parses a VESA block with timings
-void process_interface_extension(PYXAVSink& sink, EdidBlock block);
+void process_display_interface_extension(PYXAVSink& sink, EdidBlock block);
 
 // Parses a timing, or up to 13 bytes of other data.
 void processEDIDDetailed(PYXAVSink& sink, EdidDescriptor descriptor, u32 standard_type, bool is_preferred);

@@ -112,7 +112,7 @@ TEST_F(Edid, ReadsTheHighestClockOfOldMonitors) {
     u8 block[128] = {0x40, 1, 3};  // a monitor that needs two links
     block[10] = static_cast<u8>(megahertz);
     block[11] = static_cast<u8>(megahertz >> 8);
-    process_interface_extension(sink, block);
+    process_display_interface_extension(sink, block);
     EXPECT_EQ(sink.data.limits.pixel_clock, clock);
   }
 }

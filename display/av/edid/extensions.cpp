@@ -21,7 +21,7 @@ void process_timing_extension(PYXAVSink& sink, EdidBlock block) {
   if (standard_bytes <= timings.size() - at) add_standard_timings(sink, timings.subspan(at, standard_bytes));
 }
 
-void process_interface_extension(PYXAVSink& sink, EdidBlock block) {
+void process_display_interface_extension(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kMegahertz = 1'000'000, kOther = 5;
   enum Interface : u8 { kDvi = 2, kDviDual = 3, kDviHighColour = 4, kDviConsumerElectronics = 5 };
   SINK_DETAIL(sink, kAvElements, "processEDID", "Processing DI-EXT");

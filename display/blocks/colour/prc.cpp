@@ -134,7 +134,7 @@ bool UPBlock_PRC_v2::generate_polarity_luts() {
   constexpr u8 kVersion = 2;
   const auto curves = std::make_unique<PanelResponseCurves>();
   bool is_measured = false;
-  const std::vector<u8> data = pipe.read_product_data(kKey);
+  const std::vector<u8> data = pipe.read_host_product_property(kKey);
   if (data.empty()) {
     log_error("Expected key %s not found\n", kKey);
   } else if (data.size() < kHeader) {

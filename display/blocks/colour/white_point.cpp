@@ -117,7 +117,7 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
   }
   if (control.converts && (changes_ & kMatrix || matrix_.has_changed())) program_matrix();
   if (const TemperatureMode mode = temperature_mode(); std::exchange(mode_, mode) != mode)
-    changes_ |= mode == TemperatureMode::panel_parts ? kTemperatureGrid | kPartTemperatures
+    changes_ |= mode == TemperatureMode::panel_parts ? kTemperatureGrid | kPanelPartTemperatures
                                                      : kTemperatureTable | kPanelTemperature;
   if (mode_ == TemperatureMode::whole_panel) program_temperature();
   if (mode_ == TemperatureMode::panel_parts) program_temperature_grid();
@@ -162,7 +162,7 @@ void UPBlock_WPC_UC::program_temperature_grid() {
     for (const u32 axis : {0, 1})
       write_axis(stream, kTemperatureGridAxes[axis], panel_.temperatures.axis(axis));
   }
-  if (!consume_change(kPartTemperatures)) return;
+  if (!consume_change(kPanelPartTemperatures)) return;
   GridCells cells;
   for (u32 row = 0; row < kCellsPerSide; ++row)
     for (u32 column = 0; column < kCellsPerSide; ++column)

@@ -22,8 +22,8 @@ class UPBlock_WPC_UC final : public UPBlock {
   // changes.
   void temperature_1d_reconfigure() { mark_changed(kTemperatureTable | kPanelTemperature); }
   void temperature_1d_refresh() { mark_changed(kPanelTemperature); }
-  void temperature_2d_reconfigure() { mark_changed(kTemperatureGrid | kPartTemperatures); }
-  void temperature_2d_refresh() { mark_changed(kPartTemperatures); }
+  void temperature_2d_reconfigure() { mark_changed(kTemperatureGrid | kPanelPartTemperatures); }
+  void temperature_2d_refresh() { mark_changed(kPanelPartTemperatures); }
   void backlight_reconfigure() { mark_changed(kBacklightTable | kBacklight); }
   void backlight_refresh() { mark_changed(kBacklight); }
   void uniformity_changed() { mark_changed(kUniformity); }
@@ -72,7 +72,7 @@ class UPBlock_WPC_UC final : public UPBlock {
     kTemperatureTable = 1 << 2,
     kPanelTemperature = 1 << 3,
     kTemperatureGrid = 1 << 4,
-    kPartTemperatures = 1 << 5,
+    kPanelPartTemperatures = 1 << 5,
     kBacklightTable = 1 << 6,
     kBacklight = 1 << 7,
     kUniformity = 1 << 8,

@@ -17,10 +17,10 @@ struct RegisterBits {
   constexpr u32 mask() const { return (~0u >> (31 - (last - first))) << first; }
 };
 
-// Calls `visit` for each field of a record, with the bits of its register. Unless `has_all` is true, tables that the
-// record marks as missing are skipped.
+// Calls `visit` for each field of a record, with the bits of its register. Unless `includes_missing_tables` is true,
+// tables that the record marks as missing are skipped.
 template <typename Record, typename Visit>
-void for_all_fields(Record& record, bool has_all, Visit visit) {
+void for_all_fields(Record& record, bool includes_missing_tables, Visit visit) {
   constexpr u32 kControlRegister = CompensationRegisters::kControlRegister;
   const auto visit_table = [&](auto& fields, u32 offset, u32 bits) {
     for (auto& field : fields) {
@@ -41,11 +41,11 @@ void for_all_fields(Record& record, bool has_all, Visit visit) {
   visit(record.has_luma, RegisterBits{kControlRegister, 3, 3});
   visit(record.is_filtered, RegisterBits{kControlRegister, 4, 4});
   visit(record.is_smoothed, RegisterBits{kControlRegister, 6, 6});
-  if (has_all || record.has_luma) {
+  if (includes_missing_tables || record.has_luma) {
     visit_table(record.luma, CompensationRegisters::kLumaTableRegister, 18);
     visit(record.last_luma, RegisterBits{0xB0780, 0, 18});
   }
-  if (has_all || record.has_strength) {
+  if (includes_missing_tables || record.has_strength) {
     visit_table(record.strength, 0xB1400, 10);
     visit(record.last_strength, RegisterBits{0xB1600, 0, 10});
   }

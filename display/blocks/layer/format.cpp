@@ -8,11 +8,11 @@ namespace GXV {
 namespace {
 using PixelFormat = PixelFormatDescriptor;
 
-struct RgbElement {
+struct RgbFormatCodes {
   u32 size, layout;
   u8 element_size, definition;
 };
-constexpr RgbElement kRgbElements[] = {
+constexpr RgbFormatCodes kRgbFormatCodes[] = {
     {2, PixelFormat::rgb565, 0, 2},        {4, PixelFormat::rgba8, 1, 1},  {4, PixelFormat::rgb10, 1, 0},
     {5, PixelFormat::rgb_and_alpha, 3, 0}, {8, PixelFormat::rgba16, 2, 0}, {8, PixelFormat::half_float, 2, 2},
 };
@@ -29,10 +29,10 @@ u32 component_selectors(const PixelFormat& format) {
 
 void select_rgb_format(LayerFormat& word, const PixelFormat& format) {
   word.is_rgb = 3;
-  const auto* const found = std::ranges::find_if(kRgbElements, [&](const RgbElement& element) {
+  const auto* const found = std::ranges::find_if(kRgbFormatCodes, [&](const RgbFormatCodes& element) {
     return element.size == format.size && element.layout == format.layout;
   });
-  if (found == std::end(kRgbElements)) {
+  if (found == std::end(kRgbFormatCodes)) {
     log_error("GXV %s: Unexpected pix def (RGB/%d/%s).\n", "figure_pix_fmt", format.size,
               kLayoutNames[format.layout]);
     return;

@@ -35,7 +35,7 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   void get_histogram(PictureHistogram& histogram) const;
   // `light` contains the light of each signal value. Returns the total light of each colour in the picture. All numbers
   // have 31 fractional bits.
-  static constexpr double kMaxLight = 0x1p31;
+  static constexpr double kMaxLuminance = 0x1p31;
   std::array<u64, 3> weighted_sums(const std::array<u32, PictureHistogram::kBinCount>& light) const;
   std::array<u8, 3> get_stats() const;  // returns the brightness of each colour
 

@@ -10,8 +10,8 @@ namespace {
 using FrameCounter = WordRegister<0x944D8>;
 constexpr u32 kEnabledWindowsRegister = 0x94008, kWindowStartsRegister = 0x94048,
               kWindowSizesRegister = 0x94088, kColourCoefficientsRegister = 0x940C8;
-constexpr u32 kLowerSumBitsRegister = 0x942D8,
-              kUpperSumBitsRegister = 0x943D8;  // lower and upper parts of the sums, by channel
+constexpr u32 kBrightnessSumsLowRegister = 0x942D8,
+              kBrightnessSumsHighRegister = 0x943D8;  // lower and upper parts of the sums, by channel
 constexpr u32 kUnityCoefficient = 256, kSumBitCount = 35;
 }  // namespace
 
@@ -60,7 +60,7 @@ bool UPBlock_ALSS_v1::is_ready(ActiveRegion& region) {
 
 // Lets the hardware copy its sums, which continue to change, and reads the copy. Returns false if the hardware does not
 // answer.
-bool UPBlock_ALSS_v1::read_light_sums() {
+bool UPBlock_ALSS_v1::read_brightness_sums() {
   constexpr u32 kTries = 17;
   Control control{control_};
   control.latches = 1;
@@ -70,8 +70,8 @@ bool UPBlock_ALSS_v1::read_light_sums() {
   if (std::exchange(last_counter_, counter) == counter) return true;
   for (u32 channel = 0; channel < kChannelCount; ++channel) {
     std::array<u32, kWindowCount> low, high;
-    stream.read(kLowerSumBitsRegister + channel * 4 * kWindowCount, low);
-    stream.read(kUpperSumBitsRegister + channel * 4 * kWindowCount, high);
+    stream.read(kBrightnessSumsLowRegister + channel * 4 * kWindowCount, low);
+    stream.read(kBrightnessSumsHighRegister + channel * 4 * kWindowCount, high);
     for (u32 i = 0; i < kWindowCount; ++i)
       sums_[channel][i] = (u64{high[i]} << 32 | low[i]) & ((u64{1} << kSumBitCount) - 1);
   }
@@ -81,7 +81,7 @@ bool UPBlock_ALSS_v1::read_light_sums() {
 void UPBlock_ALSS_v1::int_handler(u32, u32 frame) {
   if (!is_measuring()) return;
   const u64 time = _ksq_timebase_now();
-  if (!read_light_sums()) return;  // `sums_` still belongs to an earlier frame
+  if (!read_brightness_sums()) return;  // `sums_` still belongs to an earlier frame
   if (std::exchange(last_frame_sent_, frame) != frame) send_data(time, frame);
 }
 

@@ -49,7 +49,7 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   GXVStatus configure_callback(LightCallback callback, void* context);
   GXVStatus apply_config(const GXVALSSConfig& record, bool is_for_sensor);
   void set_capturing(bool on);
-  bool read_light_sums();
+  bool read_brightness_sums();
   void send_data(u64 time, u32 frame);
   void abort_capture();
   bool is_measuring() const { return is_capturing_ || is_requested_; }

@@ -32,7 +32,7 @@ void UPBlock_SPUC_v1::load() {
   }
   if (mode != kStored) return;
   background_.set_background_state(SPUCBackground::kReadingData);
-  const std::vector<u8> data = pipe.read_provider_data(kKey);
+  const std::vector<u8> data = pipe.read_host_display_property(kKey);
   if (data.empty())
     log_error("Expected key %s not found\n", kKey);
   else if (check_spuc_data(data) == GXV_OK)  // the function logs the reason if the data is not valid

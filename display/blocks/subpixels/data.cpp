@@ -96,7 +96,7 @@ GXVStatus UPBlock_SPUC_v1::check_spuc_data(std::span<const u8> data) {
     log_error("GXV: Version or Magic Key do not match!\n");
     return GXV_UNSUPPORTED;
   }
-  const std::vector<u8> id = pipe.read_product_data(kPanelId);
+  const std::vector<u8> id = pipe.read_host_product_property(kPanelId);
   if (id.size() != SpucHeader::kIdSize) {
     log_error("%s: Expected key %s not found\n", kLogName, kPanelId);
     return GXV_ERROR;

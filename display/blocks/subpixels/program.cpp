@@ -13,7 +13,7 @@ union Control {
   Bit32<0> enabled;
 };
 using Origin = WordRegister<0x98008>;
-using Dimensions = HalfwordPairRegister<0x9800C>;  // height and width
+using PanelDimensions = HalfwordPairRegister<0x9800C>;  // height and width
 using BrightnessCode = WordRegister<0x98010>;
 constexpr u32 kBrightnessCodesRegister = 0x98014, kBrightnessSlopesRegister = 0x98040;
 
@@ -150,7 +150,7 @@ void UPBlock_SPUC_v1::program_dataset(const SPUCDataset& dataset) {
     stream.write(MapTableSize{entries.size()}, 4 * i);
   }
   stream.write(Origin{0});
-  stream.write(Dimensions(dataset.height, dataset.width));
+  stream.write(PanelDimensions(dataset.height, dataset.width));
   Control control;
   control.enabled = 1;
   stream.write(control);

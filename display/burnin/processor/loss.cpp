@@ -23,7 +23,7 @@ u32 bic_gain_sample(const BicParams& params, float gain) {
   return static_cast<u32>(std::floor(gain * one + 0.5f));
 }
 
-BicGainSteps::BicGainSteps(const BicParams& params, u32 channel, u32 highest_history) : starts_{0} {
+BicGainSampler::BicGainSampler(const BicParams& params, u32 channel, u32 highest_history) : starts_{0} {
   const auto sample_of = [&](u32 history) {
     return bic_gain_sample(params, bic_gain(params, history, channel));
   };

@@ -27,9 +27,9 @@ u32 bic_gain_sample(const BicParams& params, float gain);
 // Converts the history of many subpixels to samples of a compensation map. The results are those of `bic_gain` and
 // `bic_gain_sample`, but these functions need slow exponential functions. So the constructor uses them only to find the
 // history value at which each sample value begins.
-class BicGainSteps {
+class BicGainSampler {
  public:
-  BicGainSteps(const BicParams& params, u32 channel, u32 highest_history);
+  BicGainSampler(const BicParams& params, u32 channel, u32 highest_history);
   u32 operator()(u32 history) const {
     u32 sample = near_[history >> shift_];
     while (history >= starts_[sample + 1]) ++sample;

@@ -108,7 +108,7 @@ BicResult OnDeviceBicProcessor::run_gain_calculation(const Command& command) {
   for (u32 channel = 0; channel < kChannelCount; ++channel) {
     const BicSamples history = samples(channel);
     const u32 highest = history.range().highest;
-    const BicGainSteps sample_of(*params_, channel, highest);
+    const BicGainSampler sample_of(*params_, channel, highest);
     const u32* next = history.first;
     const auto& [table, data] = command.maps[channel];
     if (!bic_map_encode_channel(

@@ -91,14 +91,14 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
 bool BicTransfers::collect_exposure() {
   BicExposure& exposure = block_.exposure_;
   if (collected_ == kNoExposureAdded && !exposure.is_busy()) {
-    collected_ = kFrameAddedToSums;
+    collected_ = kFrameAddedToExposureSums;
     block_.record_exposure(true);
   }
-  if (collected_ == kFrameAddedToSums && !exposure.is_busy()) {
-    collected_ = kSumsAddedToHistory;
+  if (collected_ == kFrameAddedToExposureSums && !exposure.is_busy()) {
+    collected_ = kExposureSumsAddedToHistory;
     if (exposure.main.count) block_.update_history();
   }
-  return collected_ != kSumsAddedToHistory || block_.state_ != State::kRunning;
+  return collected_ != kExposureSumsAddedToHistory || block_.state_ != State::kRunning;
 }
 
 GXVStatus BicTransfers::begin_history_export(bool is_migration) {

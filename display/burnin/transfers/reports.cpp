@@ -162,7 +162,7 @@ GXVStatus BicTransfers::get_panel_id(bic_protocol::PanelIdReport& record) {
 
 std::vector<u8> BicTransfers::serial_number() {
   constexpr std::string_view kFake = "FAKE_PANEL_ID";
-  std::vector<u8> id = block_.pipe.read_product_data("coverglass-serial-number");
+  std::vector<u8> id = block_.pipe.read_host_product_property("coverglass-serial-number");
   if (id.empty() || id.size() > bic_protocol::kMaxPanelIdLength) {
     if (!std::exchange(has_fake_id_, true))
       log_error("GXV BICS %s: Panel serial number invalid, using fake panel ID\n", __func__);

@@ -87,7 +87,11 @@ class BicTransfers {
   IoMemory history_;
   // What collect_exposure() has already added: nothing, the displayed picture to the sums of earlier ones, or these
   // sums to the history.
-  enum : u8 { kNoExposureAdded, kFrameAddedToSums, kSumsAddedToHistory } collected_ = kNoExposureAdded;
+  enum : u8 {
+    kNoExposureAdded,
+    kFrameAddedToExposureSums,
+    kExposureSumsAddedToHistory
+  } collected_ = kNoExposureAdded;
   std::unique_ptr<std::byte[]> statistics_;
   GXVStatus statistics_status_ = GXV_OK;
   u32 magic_ = bic_protocol::kMagic;

@@ -33,18 +33,18 @@ void DimmingRamp::update_high_gray_od() {
 
 void DimmingRamp::restart() {
   gain_ = target_ = 1;
-  light_ = current_light_factor();
+  light_ = current_brightness_factor();
 }
 
 namespace {
-float to_light_factor(float fraction) {
+float to_brightness_factor(float fraction) {
   constexpr float kMin = 0x1p-16f, kMax = 0x1p15f;  // limits of a 16.16 number
   return fraction > 0 ? std::clamp(fraction, kMin, kMax) : 1;
 }
 }  // namespace
-void DimmingRamp::set_target_gain(float fraction) { target_ = to_light_factor(fraction); }
-void DimmingRamp::set_default_layer_light(float fraction) {
-  default_layer_light_ = to_light_factor(fraction);
+void DimmingRamp::set_target_gain(float fraction) { target_ = to_brightness_factor(fraction); }
+void DimmingRamp::set_default_layer_brightness(float fraction) {
+  default_layer_brightness_ = to_brightness_factor(fraction);
 }
 
 bool DimmingRamp::step() {
@@ -58,7 +58,8 @@ bool DimmingRamp::step() {
   next = std::min(next, target_);
   trace(TraceCode::dimming_step, std::bit_cast<u32>(target_), std::bit_cast<u32>(next), is_active_);
   const bool has_moved = std::exchange(gain_, next) != next;
-  if (const float light = current_light_factor(); std::exchange(light_, light) != light) pipe_.request_kpe();
+  if (const float light = current_brightness_factor(); std::exchange(light_, light) != light)
+    pipe_.request_kpe();
   return has_moved;
 }
 

@@ -18,7 +18,7 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   void restart();  // resets the gain; called when the display was without power
   void set_target_gain(float fraction);
   // Sets a fixed factor for the light of the layers, which replaces the gain while the dimming is off. 0 counts as 1.
-  void set_default_layer_light(float fraction);
+  void set_default_layer_brightness(float fraction);
   bool step();  // returns whether the gain has changed
   // The host can report the trend of the picture's brightness (DimmingRampRecord::trend). If the trend is at least
   // `limit` or unknown, the gain decreases in steps. Otherwise, and without this call, it reaches a lower target in a
@@ -40,12 +40,12 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   GXVStatus on_property_changed(RuntimeProperty, bool is_new) override;
   void on_property_set(RuntimeProperty) override { update_high_gray_od(); }
   void update_high_gray_od();
-  float current_light_factor() const { return is_active_ ? gain_ : default_layer_light_; }
+  float current_brightness_factor() const { return is_active_ ? gain_ : default_layer_brightness_; }
   bool is_dimming_down() const { return trend_limit_ && (trend_ < 0 || trend_ >= *trend_limit_); }
 
   PipeServices& pipe_;
   const std::function<void()> changed_;
-  float gain_ = 1, target_ = 1, default_layer_light_ = 1, light_ = 1;
+  float gain_ = 1, target_ = 1, default_layer_brightness_ = 1, light_ = 1;
   float floor_ = 0, step_down_ = 0, step_up_ = 0;
   u32 steps_down_ = 0, steps_up_ = 0;
   s32 trend_ = 0;

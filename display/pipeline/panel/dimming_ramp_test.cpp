@@ -70,7 +70,8 @@ TEST_F(DimmingRamp, SelectingAColourConversionDisablesTheDimming) {
     ramp.step();
     EXPECT_EQ(ramp.light(), ramp.is_active() ? 0.5f : 1);
   }
-  ramp.set_default_layer_light(0.25f);  // while the dimming is off, the layers emit a quarter of their light
+  ramp.set_default_layer_brightness(
+      0.25f);  // while the dimming is off, the layers emit a quarter of their light
   ramp.step();
   EXPECT_EQ(ramp.light(), 0.25f);
 }

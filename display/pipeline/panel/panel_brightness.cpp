@@ -149,7 +149,7 @@ void PanelBrightness::set_dimming_factor(float part) {
 }
 
 void PanelBrightness::apply_edr_scale(float part) {
-  dimming_.set_default_layer_light(part);
+  dimming_.set_default_layer_brightness(part);
   set_dimming_factor(part);
 }
 

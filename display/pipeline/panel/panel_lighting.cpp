@@ -6,23 +6,23 @@
 
 namespace GXV {
 
-void PanelLighting::protect_from_flashing(bool is_lit) {
+void PanelLightUpSequence::protect_from_flashing(bool is_lit) {
   first_step_ = kDark;
   if (!is_lit) step_ = kDark;
 }
 
-void PanelLighting::enter_step(Step step, u32 microseconds) {
+void PanelLightUpSequence::enter_step(Step step, u32 microseconds) {
   step_ = step;
   next_step_.arm(microseconds);
 }
 
-void PanelLighting::turn_on(u64 earliest) {
+void PanelLightUpSequence::turn_on(u64 earliest) {
   is_wanted_ = true;
   earliest_ = earliest;
   step_ = std::max(step_, kPowered);
 }
 
-void PanelLighting::on_link_ready() {
+void PanelLightUpSequence::on_link_ready() {
   constexpr u32 kUntilDark = 109'000;  // microseconds until the panel no longer shows old content
   if (step_ <= kPowered)
     enter_step(kLinkReady, kUntilDark);
@@ -30,7 +30,7 @@ void PanelLighting::on_link_ready() {
     update_display_visible();
 }
 
-void PanelLighting::flash_protection_step() {
+void PanelLightUpSequence::flash_protection_step() {
   if (step_ == kLit) {
     step_ = kSteady;
     panel_.on_panel_light_steady();
@@ -42,7 +42,7 @@ void PanelLighting::flash_protection_step() {
 
 // Lights the panel when all conditions are met. Panels that are protected from flashing are lit before the first frame,
 // because they only show frames after the last step (`kSteady`).
-void PanelLighting::update_display_visible() {
+void PanelLightUpSequence::update_display_visible() {
   constexpr u32 kUntilSteady = 20'000;  // microseconds from lighting the panel until it may show frames
   waits_for_frame_ = false;
   if (!is_wanted_ || !panel_.can_be_lit()) return;
@@ -60,14 +60,14 @@ void PanelLighting::update_display_visible() {
   if (step_ == kReadyToLight) enter_step(kLit, kUntilSteady);
 }
 
-void PanelLighting::turn_off() {
+void PanelLightUpSequence::turn_off() {
   is_wanted_ = waits_for_frame_ = false;
   if (step_ != kLinkReady) next_step_.cancel();
   if (step_ == kLit) step_ = kReadyToLight;
   if (panel_.can_be_lit()) panel_.set_display_visible_gated(false);
 }
 
-void PanelLighting::on_power_lost() {
+void PanelLightUpSequence::on_power_lost() {
   next_step_.cancel();
   step_ = first_step_;
 }

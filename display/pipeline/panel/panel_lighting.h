@@ -9,7 +9,7 @@
 
 namespace GXV {
 
-class PanelLighting {
+class PanelLightUpSequence {
  public:
   class Panel {
    public:
@@ -24,9 +24,9 @@ class PanelLighting {
     ~Panel() = default;
   };
 
-  explicit PanelLighting(Panel& panel) : panel_(panel) {}
+  explicit PanelLightUpSequence(Panel& panel) : panel_(panel) {}
   void init(KSQ_workloop& workloop) {
-    next_step_.init<&PanelLighting::flash_protection_step>(*this, workloop);
+    next_step_.init<&PanelLightUpSequence::flash_protection_step>(*this, workloop);
   }
 
   // Enables the delays between the steps, for panels that could flash. `is_lit` is true if the boot loader has already

@@ -8,8 +8,8 @@
 namespace {
 constexpr soc::Time kMs = soc::kMillisecond;
 
-struct PanelLighting : testing::Test, GXV::PanelLighting::Panel {
-  PanelLighting() {
+struct PanelLightUpSequence : testing::Test, GXV::PanelLightUpSequence::Panel {
+  PanelLightUpSequence() {
     native_start_threads();
     workloop.init("panel", 16384, 16);
     lighting.init(workloop);
@@ -43,12 +43,12 @@ struct PanelLighting : testing::Test, GXV::PanelLighting::Panel {
 
   NativeChip chip;
   UPWorkloop workloop;
-  GXV::PanelLighting lighting{*this};
+  GXV::PanelLightUpSequence lighting{*this};
   bool has_link = false, has_picture = false, host_lights = false, is_lit = false;
   int frames_allowed = 0;
 };
 
-TEST_F(PanelLighting, LightsUpWithTheFirstFrame) {
+TEST_F(PanelLightUpSequence, LightsUpWithTheFirstFrame) {
   for (int again = 0; again < 2; ++again) {
     turn_on();
     chip.run_for(kMs);
@@ -61,7 +61,7 @@ TEST_F(PanelLighting, LightsUpWithTheFirstFrame) {
   }
 }
 
-TEST_F(PanelLighting, StaysDarkUntilTheEarliestAllowedTime) {
+TEST_F(PanelLightUpSequence, StaysDarkUntilTheEarliestAllowedTime) {
   turn_on(30 * kMs);
   show_frame();
   chip.run_for(29 * kMs);
@@ -70,7 +70,7 @@ TEST_F(PanelLighting, StaysDarkUntilTheEarliestAllowedTime) {
   EXPECT_TRUE(is_lit);
 }
 
-TEST_F(PanelLighting, StaysDarkIfSwitchedOffBeforeItMayLight) {
+TEST_F(PanelLightUpSequence, StaysDarkIfSwitchedOffBeforeItMayLight) {
   turn_on(30 * kMs);
   show_frame();
   turn_off();
@@ -79,7 +79,7 @@ TEST_F(PanelLighting, StaysDarkIfSwitchedOffBeforeItMayLight) {
   EXPECT_FALSE(is_lit);
 }
 
-TEST_F(PanelLighting, LightsUp109MillisecondsAfterTheLinkIsReady) {
+TEST_F(PanelLightUpSequence, LightsUp109MillisecondsAfterTheLinkIsReady) {
   lighting.protect_from_flashing(false);
   for (const bool by_host : {false, true}) {
     host_lights = by_host;
@@ -98,7 +98,7 @@ TEST_F(PanelLighting, LightsUp109MillisecondsAfterTheLinkIsReady) {
   }
 }
 
-TEST_F(PanelLighting, LightsAgainAfterBeingSwitchedOffAtAnyStep) {
+TEST_F(PanelLightUpSequence, LightsAgainAfterBeingSwitchedOffAtAnyStep) {
   lighting.protect_from_flashing(false);
   for (const soc::Time after : {1 * kMs, 108 * kMs, 110 * kMs, 128 * kMs}) {
     turn_on();

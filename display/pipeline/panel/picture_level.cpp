@@ -12,7 +12,7 @@ AveragePictureLevel::AveragePictureLevel(PipeServices& pipe, const UPBlock_CDFD_
   const std::unique_ptr<const DegammaTable> table(  // allocated because it is too large for the stack
       new DegammaTable(build_degamma_table({}, false)));
   std::ranges::transform(table->light, light_.begin(), [](double light) {
-    return static_cast<u32>(light * UPBlock_CDFD_v1::kMaxLight + 0.5);
+    return static_cast<u32>(light * UPBlock_CDFD_v1::kMaxLuminance + 0.5);
   });
 }
 
@@ -61,7 +61,7 @@ void AveragePictureLevel::measure_picture() {
   const std::array<u64, 3> light = block_.weighted_sums(light_);
   double sum = 0;
   for (u32 i = 0; i < light.size(); ++i) sum += shares_[i] * static_cast<double>(light[i]);
-  const double level = pixels ? sum / UPBlock_CDFD_v1::kMaxLight / static_cast<double>(pixels) : 0;
+  const double level = pixels ? sum / UPBlock_CDFD_v1::kMaxLuminance / static_cast<double>(pixels) : 0;
   if (std::exchange(level_, level) == level) return;
   figures_[kLevelThousandths].value = static_cast<u64>(level * 1000);
   figures_[kLevelSum].value += figures_[kLevelThousandths].value;

@@ -17,7 +17,7 @@ bool skip_calibration(UPPipe&) { return true; }
 const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"primary-calibration-matrix",
      [](UPPipe& pipe) {
-       return pipe.colour_.load_calibration(pipe.read_product_data("primary-calibration-matrix"));
+       return pipe.colour_.load_calibration(pipe.read_host_product_property("primary-calibration-matrix"));
      }},
     {"backlight-calibration-parameters", [](UPPipe& pipe) { return pipe.brightness_.update_limits(); }},
     // The new calibration may give the panel's brightness values another meaning, so the brightness is set again.

@@ -90,7 +90,7 @@ bool UPPipe::did_boot(std::string_view name) {
   skips_checks_ = read_node_u32("no-verify", 0) != 0;
   average_bits_.reset(read_node_u32("max-avg-bpp", 0));
   max_bits_.reset(read_node_u32("max-peak-bpp", 0));
-  colour_.did_boot(read_product_data("primary-calibration-matrix"));
+  colour_.did_boot(read_host_product_property("primary-calibration-matrix"));
   picture_curves_.did_boot();
   block_data.in_gate = [](const GXVBlockManager::Action& action) {
     return UnifiedPipeline::instance().workloop.runAction(action);
@@ -149,8 +149,12 @@ bool UPPipe::read_node_u32_array(const char* name, std::span<u32> values) {
 ScreenColourSpace UPPipe::get_ideal_screen_space() const {
   return is_headless ? kHeadlessSpace : ScreenColourSpace{call_host(driver_calls::screen_space)};
 }
-std::vector<u8> UPPipe::read_product_data(const char* name) { return ::read_product_data(name); }
-std::vector<u8> UPPipe::read_provider_data(const char* name) { return ::read_provider_data(name); }
+std::vector<u8> UPPipe::read_host_product_property(const char* name) {
+  return ::read_host_product_property(name);
+}
+std::vector<u8> UPPipe::read_host_display_property(const char* name) {
+  return ::read_host_display_property(name);
+}
 BrightnessLimits UPPipe::get_bright_extrema() {
   const auto measured = [](const char* entry) -> std::optional<u32> {
     const u32 nits = read_config_number("backlight-calibration-parameters", entry, 0);

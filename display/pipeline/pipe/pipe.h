@@ -127,8 +127,8 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   u64 getClockFrequency(u32 index) override;
   u64 read_frequency(const char* name) override;
   void publish_u64(const char* name, u64 value) override;
-  std::vector<u8> read_product_data(const char* name) override;
-  std::vector<u8> read_provider_data(const char* name) override;
+  std::vector<u8> read_host_product_property(const char* name) override;
+  std::vector<u8> read_host_display_property(const char* name) override;
   void publish(const char* name, u32 value) override;
   void publish_boolean(const char* name, bool value) override;
   void publish_brightness_scale(u32 scale) override;

@@ -53,7 +53,7 @@ class BootDisplay {
   // Returns the settings with which the built-in display was used last.
   std::optional<DisplayPreset> preset() {
     if (framebuffer_.pipe().is_external_link) return std::nullopt;
-    return DisplayPreset::read(read_product_data(DisplayPreset::kProductDataKey));
+    return DisplayPreset::read(read_host_product_property(DisplayPreset::kProductDataKey));
   }
   // Returns whether the pixels of all layers of the swap are available.
   bool covers_display(const GXVSwap& swap) const;

@@ -65,24 +65,24 @@ bool PixelMaster::complete_rendering(Channel& channel, Entry& entry) {
   GpuParameterBuffer* const buffer = host_record(work.buffer);
   GpuGeometryState* const geometry = host_record(work.geometry);
   if (buffer && geometry) record_buffer_use(*geometry, *buffer);
-  if (last_buffer_.address != work.buffer.address) release_last_buffer(work.completion.tag);
+  if (last_buffer_.address != work.buffer.address) release_last_parameter_buffer(work.completion.tag);
   last_buffer_ = work.buffer;
   partial_renders_ += work.partial_renders;
   return true;
 }
 
 void PixelMaster::finish_completions(const Completion& completion, Channel&) {
-  release_last_buffer(completion.tag);
+  release_last_parameter_buffer(completion.tag);
 }
 
 // Releases the buffer of the last completed work if the host has not issued further work for it, so that the host can
 // use its memory for something else.
-void PixelMaster::release_last_buffer(u32 tag) {
+void PixelMaster::release_last_parameter_buffer(u32 tag) {
   GpuParameterBuffer* const buffer = host_record(last_buffer_);
   last_buffer_ = {};
   const u32* const issued = buffer ? host_record(buffer->issued) : nullptr;
   if (!issued || *issued != buffer->rendered) return;
-  report(GpuEvent::kBufferReleased, tag, buffer->host_word, static_cast<u32>(buffer->id));
+  report(GpuEvent::kParameterBufferReleased, tag, buffer->host_word, static_cast<u32>(buffer->id));
   KPQParameterBufferCleanup(buffer);
 }
 
@@ -92,7 +92,7 @@ void PixelMaster::end_completion_pass() {
     partial_renders_ = 0;
 }
 
-void PixelMaster::select_registers(u32 instance) { write(kpqGpu, PixelInstanceSelect{instance}); }
+void PixelMaster::select_instance_registers(u32 instance) { write(kpqGpu, PixelInstanceSelect{instance}); }
 
 bool PixelMaster::is_running(u32 instance) const {
   return kpqShared.pixel->instances[instance].kind != GpuPixelInstance::kIdle;
@@ -102,7 +102,7 @@ bool PixelMaster::stop(u32 number, u32 reason) {
   GpuPixelInstance& instance = kpqShared.pixel->instances[number];
   if (instance.stop_reason || instance.is_skipped || instance.kind == GpuPixelInstance::kPartialRender)
     return false;
-  select_registers(number);
+  select_instance_registers(number);
   PixelKick request;
   request.query = 1;
   write(kpqGpu, request);

@@ -12,7 +12,7 @@ class PixelMaster : public DataMaster {
   bool complete(Channel& channel, Entry& entry) override;
   void finish_completions(const Completion& completion, Channel& channel) override;
   void end_completion_pass() override;
-  void select_registers(u32 instance) override;
+  void select_instance_registers(u32 instance) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
   void mark_work_lost(u32 instance) override;
@@ -28,7 +28,7 @@ class PixelMaster : public DataMaster {
 
  private:
   bool complete_rendering(Channel& channel, Entry& entry);
-  void release_last_buffer(u32 tag);
+  void release_last_parameter_buffer(u32 tag);
 
   struct PartialRender {
     u32 channel, entry;  // channel and entry of the pixel work

@@ -60,7 +60,7 @@ struct VertexMaster::WaitingWork {
     count(&GpuBufferStatistics::grown);
     instance.sub_state = GpuVertexInstance::kNormal;
   }
-  void resume_and_request_sample() const {
+  void resume_and_sample_counters() const {
     resume();
     sample(kWorkBegin, number, work);
   }
@@ -83,9 +83,9 @@ struct VertexMaster::WaitingWork {
     if (!ring || ring->write == buffer.blocks_taken) return false;
     const u32 context = translation_context();
     refresh_translation(context);
-    report(GpuEvent::kBufferGrowing, 1, reinterpret_cast<u64>(&buffer));
+    report(GpuEvent::kParameterBufferGrowing, 1, reinterpret_cast<u64>(&buffer));
     const u32 pages = kpqParameterBufferGrow(buffer, context);
-    report(GpuEvent::kBufferGrowing, 2, buffer.pages, pages);
+    report(GpuEvent::kParameterBufferGrowing, 2, buffer.pages, pages);
     return pages;
   }
 };
@@ -97,7 +97,7 @@ void VertexMaster::handle_memory_events() {
     GpuVertexInstance& instance = kpqShared.vertex->instances[i];
     const bool has_work = is_running(i);  // false if the GPU reports an event of work that has already ended
     const u32 tag = instances[i].entry ? instances[i].entry->completion().tag : 0;
-    select_registers(i);
+    select_instance_registers(i);
     if (consume_interrupt(kVertexWorkOutOfMemory << i)) {
       report(GpuEvent::kVertexWorkOutOfMemory, tag);
       write(kpqGpu, OutOfMemoryAcknowledge{1});
@@ -130,7 +130,7 @@ void VertexMaster::try_resume(const WaitingWork& waiting) {
   GpuVertexInstance& instance = waiting.instance;
   const GpuParameterBuffer& buffer = waiting.buffer;
   if (instance.sub_state == GpuVertexInstance::kPartialRendering && !(rendering_ >> waiting.number & 1)) {
-    select_registers(waiting.number);
+    select_instance_registers(waiting.number);
     waiting.resume_without_memory();
     return;
   }
@@ -139,7 +139,7 @@ void VertexMaster::try_resume(const WaitingWork& waiting) {
   if (instance.sub_state != GpuVertexInstance::kOutOfMemory ||
       (is_mine && request == GpuPartialRenderAnswer::kRequested))
     return;
-  select_registers(waiting.number);
+  select_instance_registers(waiting.number);
   if (waiting.grow_buffer()) {
     cancel_host_request(waiting.number);
     waiting.resume();
@@ -148,7 +148,7 @@ void VertexMaster::try_resume(const WaitingWork& waiting) {
   if (const u32 rendered = buffer.rendered; rendered != instance.rendered) {
     instance.rendered = rendered;
     cancel_host_request(waiting.number);
-    waiting.resume_and_request_sample();
+    waiting.resume_and_sample_counters();
     return;
   }
   if (instance.rendered != buffer.filled && kpqPixel.will_free_memory(buffer)) {
@@ -158,7 +158,7 @@ void VertexMaster::try_resume(const WaitingWork& waiting) {
   if (request && !is_mine) return;  // the host answers only one request at a time
   cancel_host_request(waiting.number);
   if (request == GpuPartialRenderAnswer::kResume) {
-    waiting.resume_and_request_sample();
+    waiting.resume_and_sample_counters();
     return;
   }
   const bool always_needs_permission = kpqStateArea->settings.partial_renders_need_permission;
@@ -216,7 +216,7 @@ void VertexMaster::on_partial_render_done(u32 channel, u32 stamp) {
 
 void VertexMaster::on_memory_returned(u32 slot) {
   for (u32 i = 0; i < kGpuInstanceCounts[kVertex]; ++i) {
-    select_registers(i);
+    select_instance_registers(i);
     if (read<VertexBufferInUse>(kpqGpu).slot == slot && vertex_needs_memory()) {
       kpqPostEvent(kpqInterrupt, kVertexMemoryNeeded);
       return;

@@ -41,10 +41,10 @@ void grow_buffer_if_attached(Entry& entry) {
   const GpuGrowParameterBufferCommand* const command =
       attached_command<GpuGrowParameterBufferCommand>(entry, kGrowParameterBuffer);
   if (!command) return;
-  report_buffer_change(GpuEvent::kBufferGrowing, kChangeStarted, command->buffer.address);
+  report_buffer_change(GpuEvent::kParameterBufferGrowing, kChangeStarted, command->buffer.address);
   if (GpuParameterBuffer* const buffer = prepare_buffer(*command)) {
     const u32 pages = kpqParameterBufferGrow(*buffer, command->translation_context);
-    report_buffer_change(GpuEvent::kBufferGrowing, kChangeCompleted, buffer->pages, pages);
+    report_buffer_change(GpuEvent::kParameterBufferGrowing, kChangeCompleted, buffer->pages, pages);
   }
   entry.attachment = 0;
 }
@@ -55,13 +55,13 @@ void rebuild_buffer_if_attached(Entry& entry) {
   if (!command) return;
   if (GpuParameterBuffer* const buffer = prepare_buffer(*command)) {
     const u32 first_block = command->first_block, context = command->translation_context;
-    report_buffer_change(GpuEvent::kBufferRebuilding, kChangeStarted, command->buffer.address, first_block,
-                         command->grow_only, buffer->pages);
+    report_buffer_change(GpuEvent::kParameterBufferRebuilding, kChangeStarted, command->buffer.address,
+                         first_block, command->grow_only, buffer->pages);
     if (command->grow_only)
       kpqParameterBufferGrow(*buffer, context);
     else
       kpqParameterBufferRebuild(*buffer, first_block, context);
-    report_buffer_change(GpuEvent::kBufferRebuilding, kChangeCompleted, buffer->pages);
+    report_buffer_change(GpuEvent::kParameterBufferRebuilding, kChangeCompleted, buffer->pages);
   }
   entry.attachment = 0;
 }
@@ -89,7 +89,8 @@ bool VertexMaster::may_begin(Channel& channel, Entry& entry) {
   if (buffer && buffer->needs_rebuild) {
     if (buffer->rendered != buffer->filled) return false;
     const u32 context = work.translation_context;
-    report(GpuEvent::kBufferRebuilt, work.completion.tag, static_cast<u32>(buffer->id), buffer->rendered);
+    report(GpuEvent::kParameterBufferRebuilt, work.completion.tag, static_cast<u32>(buffer->id),
+           buffer->rendered);
     refresh_translation(context);
     kpqParameterBufferRebuild(*buffer, buffer->first_block, context);
   }
@@ -106,7 +107,7 @@ bool VertexMaster::complete(Channel&, Entry&) {
   return true;
 }
 
-void VertexMaster::select_registers(u32 instance) { write(kpqGpu, VertexInstanceSelect{instance}); }
+void VertexMaster::select_instance_registers(u32 instance) { write(kpqGpu, VertexInstanceSelect{instance}); }
 
 bool VertexMaster::is_running(u32 instance) const {
   return kpqShared.vertex->instances[instance].state == GpuVertexInstance::kRunning;
@@ -115,7 +116,7 @@ bool VertexMaster::is_running(u32 instance) const {
 bool VertexMaster::stop(u32 number, u32 reason) {
   GpuVertexInstance& instance = kpqShared.vertex->instances[number];
   if (instance.stop_reason) return false;
-  select_registers(number);
+  select_instance_registers(number);
   VertexKick request;
   request.query = 1;
   write(kpqGpu, request);

@@ -10,7 +10,7 @@ class VertexMaster : public DataMaster {
   bool accept(Channel& channel, Entry& entry) override;
   bool complete(Channel& channel, Entry& entry) override;
   bool may_begin(Channel& channel, Entry& entry) override;
-  void select_registers(u32 instance) override;
+  void select_instance_registers(u32 instance) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
   void mark_work_lost(u32 instance) override;

@@ -24,12 +24,12 @@ constexpr RecordFormat kHallSensorRecordFormat{
     "inPropertyDataSize >= kSyscfgPSClSize",
     "inPsclPtr->mMagic == kVelkoHallEffectSensorCalDataMagicNumber",
     "((inPsclPtr->mVersion == kPSClVersion4) || (inPsclPtr->mVersion == kPSClVersion5))"};
-constexpr RecordFormat kVariantRecordFormat{kVariantTag,
-                                            1,
-                                            1,
-                                            "inPropertyDataSize >= kSyscfgZaNDSize",
-                                            "inZandPtr->mMagic == kVelkoZaNDCalDataMagicNumber",
-                                            "inZandPtr->mVersion == kSyscfgZaNDVersion"};
+constexpr RecordFormat kAmplifierVariantRecordFormat{kVariantTag,
+                                                     1,
+                                                     1,
+                                                     "inPropertyDataSize >= kSyscfgZaNDSize",
+                                                     "inZandPtr->mMagic == kVelkoZaNDCalDataMagicNumber",
+                                                     "inZandPtr->mVersion == kSyscfgZaNDVersion"};
 
 template <std::size_t size>
 IoStatus take(Bytes record, const RecordFormat& kind, std::array<u8, size>& out) {
@@ -60,7 +60,7 @@ IoStatus AmplifierCalibration::store_variant_record(Bytes record) {
     return log_node_failure(FailureKind::condition,
                             "mHasZandrelBoostCfgOverride && mHasZandrelAmp1BPEOverride", IoStatus::no_mapping,
                             "take_variant");
-  const IoStatus status = take(record, kVariantRecordFormat, variant);
+  const IoStatus status = take(record, kAmplifierVariantRecordFormat, variant);
   if (status == IoStatus::ok && uses_variant_settings()) {
     boost = variant_boost;
     protection = variant_protection;

@@ -106,8 +106,8 @@ constinit const NodeProperties AmplifierChannelNode::kProperties{
     .own =
         {
             {100, get_state, nullptr},
-            readable<&AmplifierChannelNode::device_ready_flag>(200),
-            readable<&AmplifierChannelNode::getAmpState>(201, set_requested_state),
+            readable_property<&AmplifierChannelNode::device_ready_flag>(200),
+            readable_property<&AmplifierChannelNode::getAmpState>(201, set_requested_state),
             {209, get_unused_property, nullptr},
             {210, get_dump, nullptr},
         },

@@ -110,7 +110,7 @@ bool AmplifierChip::is_clock_ready() {
 
 // Keeps some parts of the chip on while the host is awake, because the host can then trigger the chip directly.
 IoStatus AmplifierChip::hold_power_for_host(bool on) {
-  constexpr u32 kPartCount[] = {AmplifierPower::kBypass, AmplifierPower::kCommonCircuits};
+  constexpr u32 kPartCount[] = {AmplifierPower::kBoostBypass, AmplifierPower::kCommonCircuits};
   if (is_held_for_host_ == on) return IoStatus::ok;
   const IoStatus status = on ? power_.enable(kPartCount) : power_.release(kPartCount);
   is_held_for_host_ = on && status == IoStatus::ok;

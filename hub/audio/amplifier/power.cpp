@@ -14,8 +14,8 @@ using namespace amplifier;
 namespace {
 // Bits of kGlobalEnable
 constexpr u32 kCommonCircuitEnableBits = 0x1D, kPowerUpSequenceBit = 1 << 5, kBoostBit = 1 << 1;
-// Bits of kChannels
-constexpr u32 kSerialPortEnableBits = 0x4100, kSerialPortStartBit = 1, kChannelBits[] = {0x02, 0xC4};
+// Bits of kChannelEnable
+constexpr u32 kSerialPortEnableBits = 0x4100, kSerialPortStartBit = 1, kChannelEnableBits[] = {0x02, 0xC4};
 
 // Texts for the log
 constexpr const char* kPartSwitchLogTexts[][2] = {
@@ -27,7 +27,7 @@ constexpr const char* kPartSwitchLogTexts[][2] = {
 }  // namespace
 
 IoStatus AmplifierPower::enable(u32 part, bool on) {
-  const IoStatus status = part == kBypass           ? enable_boost_bypass(on)
+  const IoStatus status = part == kBoostBypass      ? enable_boost_bypass(on)
                           : part == kBoost          ? enable_boost(on)
                           : part == kCommonCircuits ? enable_common_circuits(on)
                                                     : enable_amp(part - kCommonCircuits, on);
@@ -105,7 +105,7 @@ IoStatus AmplifierPower::set_bypass(bool on) {
     if (const IoStatus status = change(kBoostVoltage, kVoltageMask, kVoltage); status != IoStatus::ok)
       return status;
   has_clock &= on;
-  return change(amplifier::kBypass, 1, on);
+  return change(amplifier::kBoostBypass, 1, on);
 }
 
 IoStatus AmplifierPower::enable_shared_parts(bool on) {
@@ -174,9 +174,9 @@ IoStatus AmplifierPower::run_sequence() {
 
 IoStatus AmplifierPower::write_channels(bool is_started) {
   u32 wanted = (port_ ? kSerialPortEnableBits : 0) | (is_started ? kSerialPortStartBit : 0);
-  for (u32 channel = 0; channel < std::size(kChannelBits); ++channel)
-    if (channels_[channel]) wanted |= kChannelBits[channel];
-  const IoStatus status = write(kChannels, wanted);
+  for (u32 channel = 0; channel < std::size(kChannelEnableBits); ++channel)
+    if (channels_[channel]) wanted |= kChannelEnableBits[channel];
+  const IoStatus status = write(kChannelEnable, wanted);
   if (status == IoStatus::ok) channel_enable_bits = wanted;
   return log_node_failure(FailureKind::call, "ret", status);
 }
@@ -206,7 +206,7 @@ IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
 }
 
 IoStatus AmplifierPower::enable_amp_hw(u32 channels, bool on) {
-  const u32 parts[] = {kBypass, kBoost, kCommonCircuits, kCommonCircuits + channels};
+  const u32 parts[] = {kBoostBypass, kBoost, kCommonCircuits, kCommonCircuits + channels};
   return on ? enable(parts) : release(parts);
 }
 
@@ -227,7 +227,7 @@ IoStatus AmplifierPower::turn_off_all() {
   bypass_ = common_circuits_ = UserCount(1);
   unreleased_ = {};
   has_failed_releases_ = false;
-  constexpr u32 kOrder[] = {u32{kCommonCircuits} + kAmp12En, kBoost, kBypass, kCommonCircuits};
+  constexpr u32 kOrder[] = {u32{kCommonCircuits} + kAmp12En, kBoost, kBoostBypass, kCommonCircuits};
   for (const u32 part : std::span(kOrder).subspan(is_on ? 0 : 2))
     if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;
   return IoStatus::ok;

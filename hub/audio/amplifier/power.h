@@ -10,7 +10,7 @@ class AmplifierPower {
   enum Channels : u32 { kAmp1En = 1, kAmp2En = 2, kAmp12En = 3 };
   // The parts in the order in which they are switched on. The channels follow `kCommonCircuits`: for example,
   // kCommonCircuits + kAmp1En is the first channel, and kCommonCircuits + kAmp12En stands for both.
-  enum Part : u32 { kBypass, kBoost, kCommonCircuits, kPartCount = kCommonCircuits + kAmp12En + 1 };
+  enum ChipPart : u32 { kBoostBypass, kBoost, kCommonCircuits, kPartCount = kCommonCircuits + kAmp12En + 1 };
 
   constexpr explicit AmplifierPower(const AmplifierCalibration& calibration) : calibration_(calibration) {}
 

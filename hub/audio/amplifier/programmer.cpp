@@ -12,7 +12,7 @@ using namespace amplifier;
 
 namespace {
 // Parts that must be on while the chip's memory is written.
-constexpr u32 kPartsNeededForProgramming[] = {AmplifierPower::kCommonCircuits};
+constexpr u32 kChipPartsNeededForProgramming[] = {AmplifierPower::kCommonCircuits};
 }  // namespace
 
 void AmplifierProgrammer::init(RunLoop& run_loop) {
@@ -88,7 +88,7 @@ IoStatus AmplifierProgrammer::unlock() {
 // Ends the programming. After a failure, continues with the next requested asset.
 void AmplifierProgrammer::finish(bool has_failed) {
   ignore(unlock());
-  if (std::exchange(holds_common_circuits_, false)) ignore(power_.release(kPartsNeededForProgramming));
+  if (std::exchange(holds_common_circuits_, false)) ignore(power_.release(kChipPartsNeededForProgramming));
   is_running_ = false;
   if (has_failed && is_ready_) start();
 }
@@ -99,7 +99,7 @@ IoStatus AmplifierProgrammer::prepare() {
   current_ = requests_.pop_oldest();
   asset_index = u32{current_.is_sequence} << 16 | current_.number;
   if (!holds_common_circuits_)
-    if (const IoStatus status = power_.enable(kPartsNeededForProgramming); status != IoStatus::ok)
+    if (const IoStatus status = power_.enable(kChipPartsNeededForProgramming); status != IoStatus::ok)
       return status;
   holds_common_circuits_ = true;
   const AudioResource& resource = *asset_store().resourceForId(current_.number);

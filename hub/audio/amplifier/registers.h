@@ -18,7 +18,7 @@ enum Register : u32 {
   kPinInputs = 0x1400,
   kPinOutputs = 0x1440,
   kTemperatureWarning = 0x1C00,
-  kBypass = 0x2000,
+  kBoostBypass = 0x2000,
   kBoostVoltage = 0x2400,
   kBoostContinuous = 0x2408,
   kBoostDiscontinuousMode = 0x240C,
@@ -28,7 +28,7 @@ enum Register : u32 {
   kBoostErrorFilter = 0x2440,
   kBrownOut = 0x2800,  // first of nine registers
   kBrownOutSoftStart = 0x2808,
-  kChannels = 0x4400,
+  kChannelEnable = 0x4400,
   kHallSensor = 0x780C,
   kProtectionThreshold = 0x8464,  // brown-out protection of the first channel
   kProtectionAttenuation = 0x8468,

@@ -55,9 +55,9 @@ constinit const NodeProperties KrovFirmwareNode::kProperties{
     .own =
         {
             {kImage, nullptr, load},
-            readable<&KrovFirmwareNode::max_image_size>(kMaxSize, refuse),
-            readable<&KrovFirmwareNode::getSize>(kSize, refuse),
-            readable<&KrovFirmwareNode::checksum>(kChecksum, refuse),
+            readable_property<&KrovFirmwareNode::max_image_size>(kMaxSize, refuse),
+            readable_property<&KrovFirmwareNode::getSize>(kSize, refuse),
+            readable_property<&KrovFirmwareNode::checksum>(kChecksum, refuse),
             {kUnused, nullptr, refuse},
         },
 };

@@ -17,10 +17,10 @@ constinit const NodeProperties ResourceNode::kProperties{
     .inherited = &AudioNodeBase::kProperties,
     .own =
         {
-            readable<&ResourceNode::count_>(200, refuse),
+            readable_property<&ResourceNode::count_>(200, refuse),
             {kLoadAssetProperty, nullptr, load},
-            readable<&ResourceNode::free_bytes>(202),
-            readable<&ResourceNode::used_bytes>(203),
+            readable_property<&ResourceNode::free_bytes>(202),
+            readable_property<&ResourceNode::used_bytes>(203),
         },
 };
 

@@ -27,7 +27,7 @@ IoStatus ClockBlock::set_level(u32 level) const {
 }
 
 // Switches the parent on before the block and off after it. If switching the block off fails, it is repeated once.
-IoStatus ClockBlock::switch_with_parent(u32 off, u32 on_level, bool on) {
+IoStatus ClockBlock::switch_block_and_parent(u32 off, u32 on_level, bool on) {
   return switch_parts_in_order(2, on, [&](u64 step, bool on) {
     if (!step)
       return descriptor_.parent == ClockBlockId::none ? IoStatus::ok : ::enable(descriptor_.parent, on);
@@ -42,14 +42,15 @@ IoStatus ClockBlock::switch_with_parent(u32 off, u32 on_level, bool on) {
 IoStatus ClockBlock::perform_init() { return descriptor_.kind.type == 'osc ' ? enable(true) : IoStatus::ok; }
 
 IoStatus ClockBlock::perform_enable(bool on) {
-  return switch_with_parent(clock_users_ ? descriptor_.kind.clocked : 0, descriptor_.kind.on, on);
+  return switch_block_and_parent(clock_users_ ? descriptor_.kind.clocked : 0, descriptor_.kind.on, on);
 }
 
 IoStatus ClockBlock::clockEnable(bool on) {
   const LockGuard guard(audio_drivers_lock);
   if (!descriptor_.kind.clocked) return IoStatus::unsupported;
-  return clock_users_.modifyRefCountAndCb(
-      on, [this](bool on) { return switch_with_parent(0, isEnabled() ? 0 : descriptor_.kind.clocked, on); });
+  return clock_users_.modifyRefCountAndCb(on, [this](bool on) {
+    return switch_block_and_parent(0, isEnabled() ? 0 : descriptor_.kind.clocked, on);
+  });
 }
 
 IoStatus ClockBlock::perform_reset() {

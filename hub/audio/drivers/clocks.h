@@ -31,7 +31,7 @@ class ClockBlock final : public ConfiguredComponent<ClockBlockSetting> {
   SoCBusHandler registers() const { return SoCBusHandler(descriptor_.window, descriptor_.offset); }
   IoStatus change(u32 mask, u32 bits) const;
   IoStatus set_level(u32 level) const;
-  IoStatus switch_with_parent(u32 off, u32 on_level, bool on);
+  IoStatus switch_block_and_parent(u32 off, u32 on_level, bool on);
   IoStatus find_input(const ClockBlockSetting& setting, u32& selector) const;
   IoStatus find_divider(u32 frequency, u32& divider) const;
   IoStatus read_input(const ClockInput*& input, u32& divider) const;

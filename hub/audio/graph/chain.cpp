@@ -11,12 +11,12 @@ constinit const NodeProperties AudioChain::kProperties{
     .inherited = &AudioNodeBase::kProperties,
     .own =
         {
-            writable<&AudioChain::is_powered_manually_, &AudioChain::set_powered>(kPreWarmed),
-            writable<&AudioChain::runs_manually_, &AudioChain::setRunning>(kIORunning),
-            writable<&AudioChain::is_enabled_, &AudioChain::setEnable>(kEnable),
-            readable<&AudioChain::state_>(kChainState, set_state),
-            readable<&AudioChain::requested_>(kChainRequestedState),
-            writable<&AudioChain::request_, &AudioChain::setPowerRequest>(kPowerRequests),
+            writable_property<&AudioChain::is_powered_manually_, &AudioChain::set_powered>(kPreWarmed),
+            writable_property<&AudioChain::runs_manually_, &AudioChain::setRunning>(kIORunning),
+            writable_property<&AudioChain::is_enabled_, &AudioChain::setEnable>(kEnable),
+            readable_property<&AudioChain::state_>(kChainState, set_state),
+            readable_property<&AudioChain::requested_>(kChainRequestedState),
+            writable_property<&AudioChain::request_, &AudioChain::setPowerRequest>(kPowerRequests),
             {kChainNodes, get_node_list, nullptr},
         },
 };
@@ -120,18 +120,18 @@ IoStatus AudioChain::checkNodesReady(AudioState next) const {
   return IoStatus::ok;
 }
 
-static constexpr char kStepFunctionName[] = "_performStateChange";
+static constexpr char kStateChangeFunctionName[] = "_performStateChange";
 
 void AudioChain::log_failed_step(const AudioNodeRecord&, AudioState, IoStatus status) const {
   ignore(log_node_failure(FailureKind::call, "an->requestStateChange(getIdentifier(), inNewState, fPending)",
-                          status, kStepFunctionName));
+                          status, kStateChangeFunctionName));
 }
 void AudioChain::log_failed_call(const AudioNodeRecord& node, const char* call, IoStatus status) {
   const FourCharacterText name(node.identifier);
   char text[80];
   std::snprintf(text, sizeof text, "%.*s.%s", static_cast<int>(std::strcspn(name.text, " ")), name.text,
                 call);
-  ignore(log_node_failure(FailureKind::call, text, status, kStepFunctionName));
+  ignore(log_node_failure(FailureKind::call, text, status, kStateChangeFunctionName));
 }
 
 IoStatus AudioChain::request_node_state(AudioNodeId node, AudioState next) const {

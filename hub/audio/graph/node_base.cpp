@@ -37,15 +37,15 @@ constinit const NodeProperties AudioNodeBase::kProperties{
     .inherited = nullptr,
     .own =
         {
-            readable<&AudioNodeBase::identifier>(0),
-            readable<&AudioNodeBase::kind>(1),
-            writable<&AudioNodeBase::is_attachable_>(2),
-            writable<&AudioNodeBase::client_>(3),
-            readable<&AudioNodeBase::property_count>(10),
+            readable_property<&AudioNodeBase::identifier>(0),
+            readable_property<&AudioNodeBase::kind>(1),
+            writable_property<&AudioNodeBase::is_attachable_>(2),
+            writable_property<&AudioNodeBase::client_>(3),
+            readable_property<&AudioNodeBase::property_count>(10),
             // Property 11: the largest number of comparisons in a search for a property. It is the number of
             // properties, because they are in a list and not in a hash table.
-            readable<&AudioNodeBase::property_count>(11),
-            readable<&AudioNodeBase::free_value_count>(12),
+            readable_property<&AudioNodeBase::property_count>(11),
+            readable_property<&AudioNodeBase::free_value_count>(12),
         },
 };
 

@@ -74,7 +74,7 @@ IoStatus set(AudioNodeBase& node, Bytes data) {
 }
 
 template <auto member, auto setter>
-IoStatus set_first_bytes(AudioNodeBase& node, Bytes data) {
+IoStatus set_first_value_bytes(AudioNodeBase& node, Bytes data) {
   auto& object = static_cast<ClassOf<member>&>(node);
   auto& value = object.*member;
   if (data.size() > sizeof value) return refuse_wrong_size(data.size(), sizeof value);
@@ -104,19 +104,19 @@ IoStatus set_member(AudioNodeBase& node, Bytes data) {
 // A property that can be read. Writes are refused, unless `set` handles them; `set` can also refuse them with another
 // error.
 template <auto member>
-constexpr NodeProperty readable(u32 id, decltype(NodeProperty::set) set = nullptr) {
+constexpr NodeProperty readable_property(u32 id, decltype(NodeProperty::set) set = nullptr) {
   return {id, node_property::get<member>, set};
 }
 template <auto member, auto setter = nullptr>
-constexpr NodeProperty writable(u32 id) {
+constexpr NodeProperty writable_property(u32 id) {
   return {id, node_property::get<member>, node_property::set<member, setter>};
 }
 // A property of which the host may write only the first bytes; the remaining bytes do not change.
 template <auto member, auto setter = nullptr>
-constexpr NodeProperty partially_writable(u32 id) {
-  return {id, node_property::get<member>, node_property::set_first_bytes<member, setter>};
+constexpr NodeProperty partially_writable_property(u32 id) {
+  return {id, node_property::get<member>, node_property::set_first_value_bytes<member, setter>};
 }
 template <auto member>
-constexpr NodeProperty variable_size_record(u32 id) {
+constexpr NodeProperty variable_size_property(u32 id) {
   return {id, node_property::get_member<member>, node_property::set_member<member>};
 }

@@ -8,9 +8,10 @@
 OPTIONAL_SLOTS(audio_nodes, ALL_AUDIO_NODES)
 
 namespace {
-#define RECORD(node_id, identifier, kind, attachable) {identifier, kind, attachable, &audio_nodes::node_id},
-constinit const AudioNodeRecord records[] = {ALL_AUDIO_NODES(RECORD)};
-#undef RECORD
+#define NODE_RECORD(node_id, identifier, kind, attachable) \
+  {identifier, kind, attachable, &audio_nodes::node_id},
+constinit const AudioNodeRecord records[] = {ALL_AUDIO_NODES(NODE_RECORD)};
+#undef NODE_RECORD
 }  // namespace
 
 const AudioNodeRecord& audio_node_record(AudioNodeId node_id) { return records[static_cast<u8>(node_id)]; }

@@ -66,7 +66,7 @@ constinit const NodeProperties ExposureChain::kProperties{
             {kExposureMicrophoneSettleTime, get_value_of_first_microphone<kSettleTimes>, set_settle_time},
             {kExposureMicrophoneSensitivity, get_value_of_first_microphone<kSensitivities>, refuse},
             {kExposureMicrophoneCalibration, get_value_of_first_microphone<kCalibrations>, refuse},
-            writable<&ExposureChain::message_, &ExposureChain::forward_control_message>(
+            writable_property<&ExposureChain::message_, &ExposureChain::forward_control_message>(
                 kListenerControlMessage),
         },
 };

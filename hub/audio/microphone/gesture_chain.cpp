@@ -68,7 +68,7 @@ class WristRaiseChain final : public InputChain {
 };
 constinit const NodeProperties WristRaiseChain::kProperties{
     .inherited = &InputChain::kProperties,
-    .own = {writable<&WristRaiseChain::is_on_, &WristRaiseChain::set_on>(400)},
+    .own = {writable_property<&WristRaiseChain::is_on_, &WristRaiseChain::set_on>(400)},
 };
 
 constinit WristRaiseChain gesture({.up = {pdm0, in0, mbx0}, .down = {in0, pdm0, mbx0}});

@@ -8,9 +8,9 @@ constinit const NodeProperties InputChain::kProperties{
     .inherited = &AudioChain::kProperties,
     .own =
         {
-            readable<&InputChain::kind_>(300),
-            readable<&InputChain::getChannelControl>(kChannelControlProperty, setChannelControl),
-            readable<&InputChain::format_>(kStreamFormatProperty),
+            readable_property<&InputChain::kind_>(300),
+            readable_property<&InputChain::getChannelControl>(kChannelControlProperty, setChannelControl),
+            readable_property<&InputChain::format_>(kStreamFormatProperty),
         },
 };
 

@@ -23,8 +23,8 @@ constinit const NodeProperties ListenerNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            readable<&ListenerNode::slot_memory_size>(200),
-            readable<&ListenerNode::slots_>(201),
+            readable_property<&ListenerNode::slot_memory_size>(200),
+            readable_property<&ListenerNode::slots_>(201),
             // Only clients inside the image can register: a callback address from outside must never be called.
             {kListenerRegistrationProperty, nullptr,
              [](AudioNodeBase&, Bytes) { return log_node_failure(IoStatus::not_writable); }},

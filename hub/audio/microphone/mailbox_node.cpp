@@ -128,9 +128,9 @@ constinit const NodeProperties MailboxNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            writable<&MailboxNode::max_write_size_, &MailboxNode::set_max_write_size>(200),
-            writable<&MailboxNode::source_>(201),
-            writable<&MailboxNode::host_chain_, &MailboxNode::set_host_chain>(300),
+            writable_property<&MailboxNode::max_write_size_, &MailboxNode::set_max_write_size>(200),
+            writable_property<&MailboxNode::source_>(201),
+            writable_property<&MailboxNode::host_chain_, &MailboxNode::set_host_chain>(300),
         },
 };
 

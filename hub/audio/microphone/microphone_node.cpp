@@ -177,16 +177,17 @@ constinit const NodeProperties MicrophoneNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            partially_writable<&MicrophoneNode::settings_, &MicrophoneNode::apply_settings>(
+            partially_writable_property<&MicrophoneNode::settings_, &MicrophoneNode::apply_settings>(
                 kMicrophoneSettings),
-            partially_writable<&MicrophoneNode::fast_clock_, &MicrophoneNode::log_fast_clock>(kFastClock),
-            readable<&MicrophoneNode::interface>(203),
-            readable<&MicrophoneNode::unused_property_value>(205),
+            partially_writable_property<&MicrophoneNode::fast_clock_, &MicrophoneNode::log_fast_clock>(
+                kFastClock),
+            readable_property<&MicrophoneNode::interface>(203),
+            readable_property<&MicrophoneNode::unused_property_value>(205),
             per_microphone_property<&MicrophoneSettings::turn_on_times>(kTurnOnTimes),
             per_microphone_property<&MicrophoneSettings::settle_times>(kSettleTimes),
             per_microphone_property<&MicrophoneSettings::sensitivities>(kSensitivities),
             per_microphone_property<&MicrophoneSettings::calibrations>(kCalibrations),
-            partially_writable<&MicrophoneNode::fast_clock_filter_>(kDecimatorFilterForFastClock),
+            partially_writable_property<&MicrophoneNode::fast_clock_filter_>(kDecimatorFilterForFastClock),
         },
 };
 

@@ -21,7 +21,7 @@ struct [[gnu::packed]] PerMicrophoneValues {  // one value for each microphone
 };
 
 // Properties of chain 'dos0', which uses the first microphone.
-enum ExposureChainProperty : u32 {
+enum NoiseExposureChainProperty : u32 {
   kExposureMicrophoneTurnOnTime = 400,
   kExposureMicrophoneSettleTime,
   kExposureMicrophoneSensitivity,

@@ -98,13 +98,13 @@ constinit const NodeProperties PumpNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            writable<&PumpNode::unused_>(200),
+            writable_property<&PumpNode::unused_>(200),
             {201, get_channel_control,
              [](AudioNodeBase&, Bytes data) {
                return recording_chain().setProperty(kChannelControlProperty, data);
              }},
-            writable<&PumpNode::may_listen_on_gesture_>(202),
-            readable<&PumpNode::listens_on_gesture_>(203, set_listens_on_gesture),
+            writable_property<&PumpNode::may_listen_on_gesture_>(202),
+            readable_property<&PumpNode::listens_on_gesture_>(203, set_listens_on_gesture),
         },
 };
 

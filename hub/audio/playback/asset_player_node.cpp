@@ -114,11 +114,11 @@ constinit const NodeProperties AssetPlayerNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            readable<&AssetPlayerNode::asset_count>(200, refuse),
+            readable_property<&AssetPlayerNode::asset_count>(200, refuse),
             {kLoadAssetProperty, nullptr, load},
-            readable<&AssetPlayerNode::free_bytes>(202),
-            readable<&AssetPlayerNode::used_bytes>(203),
-            readable<&AssetPlayerNode::safety_offset>(204, set_safety_offset),
+            readable_property<&AssetPlayerNode::free_bytes>(202),
+            readable_property<&AssetPlayerNode::used_bytes>(203),
+            readable_property<&AssetPlayerNode::safety_offset>(204, set_safety_offset),
             {kPrepareToPlayProperty, nullptr, prepare},
             {207, get_play_counts, nullptr},
         },

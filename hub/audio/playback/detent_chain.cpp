@@ -118,7 +118,7 @@ class DetentChain final : public AudioChain {
 
 constinit const NodeProperties DetentChain::kProperties{
     .inherited = &AudioChain::kProperties,
-    .own = {readable<&DetentChain::request_>(kPlayRequest, set_play_request)},
+    .own = {readable_property<&DetentChain::request_>(kPlayRequest, set_play_request)},
 };
 
 constinit DetentChain detents;

@@ -81,7 +81,7 @@ class PlaybackPumpNode final : public IoHandlerNode {
 
   template <u32 PlaybackPumpNode::*counter>
   static constexpr NodeProperty counts(u32 id) {  // writing the property resets the counter
-    return readable<counter>(id, [](AudioNodeBase& node, Bytes) {
+    return readable_property<counter>(id, [](AudioNodeBase& node, Bytes) {
       static_cast<PlaybackPumpNode&>(node).*counter = 0;
       return IoStatus::ok;
     });

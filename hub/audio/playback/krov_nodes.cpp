@@ -93,8 +93,8 @@ class KrovProcessorNode final : public SwitchedNode {
 };
 constinit const NodeProperties KrovProcessorNode::kProperties{
     .inherited = &AudioNode::kProperties,
-    .own = {readable<&KrovProcessorNode::max_record_bytes>(kMaxRecordBytes),
-            readable<&KrovProcessorNode::unused_property_value>(kUnused)},
+    .own = {readable_property<&KrovProcessorNode::max_record_bytes>(kMaxRecordBytes),
+            readable_property<&KrovProcessorNode::unused_property_value>(kUnused)},
 };
 
 class EnableFunctionNode final : public SwitchedNode {

@@ -34,7 +34,7 @@ class OutputNode final : public SwitchedNode {
 
   IoStatus init(RunLoop& run_loop) override {
     set_format({.rate = kSampleRate, .channels = 2});
-    end_check_.init<&OutputNode::check_for_end>(this);
+    end_check_.init<&OutputNode::check_for_playback_end>(this);
     run_loop.addEventSource(end_check_);
     return first_failure(output_shim_channel.init(), audio_shim.init());
   }
@@ -90,14 +90,14 @@ class OutputNode final : public SwitchedNode {
     ignore(log_node_failure(FailureKind::call, "mShimChannel.reset()", output_shim_channel.reset()));
   }
 
-  // Keeps the core awake while check_for_end() waits for its next check, because these waits are short.
+  // Keeps the core awake while check_for_playback_end() waits for its next check, because these waits are short.
   void pause(bool on) {
     if (std::exchange(pauses_, on) != on) _ksq_power_hold_update(on);
   }
 
   // Checks whether playback has ended, which the hardware shows by an underrun. If the underrun is not reported,
   // playback ends after a time limit.
-  void check_for_end() {
+  void check_for_playback_end() {
     if (state() != AudioState::running) return;
     const bool is_empty = !output_shim_channel.held();
     const bool is_over = had_underflow(KrovPath::detent) && is_empty;

@@ -123,10 +123,10 @@ IoStatus I2CController::execute(const TransferSlot& slot) {
   u32 expected = 0;
   for (const u32 command : slot.commands)
     if (const TwoWireWord word{command}; word.read) expected += word.byte;
-  const u32 interrupts = bus_.interrupts();
+  const u32 interrupt_count = bus_.interrupt_count();
   const KSQ_status status = bus_.transfer(slot.commands, reinterpret_cast<u8*>(slot.result.data()), expected);
   ++counters_[kTransactions];
-  counters_[kInterrupts] += bus_.interrupts() - interrupts;
+  counters_[kInterrupts] += bus_.interrupt_count() - interrupt_count;
   if (KSQ_ST_IS_ERROR(status)) {
     ++counters_[kErrors];
     return convert_status(status);

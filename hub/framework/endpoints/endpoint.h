@@ -18,14 +18,14 @@ enum EndpointOption : u32 {
   kHasHistoryRing = 1 << 1,       // has a third ring, for reports written while the other side does not read
   kWritesWithoutReader = 1 << 2,  // writes reports immediately, even if the other side does not read
   kTreatsAllReportsAsUrgent = 1 << 8,
-  kStartedByOwner = 1 << 9,       // is started by its owner instead of with the image
-  kStartsInBackground = 1 << 10,  // the start of the image does not wait for it
-  kNeedsSession = 1 << 12,        // messages are only sent through a session (session.h)
-  kSmallAlignment = 1 << 16,      // ring records are aligned to 4 instead of 64 bytes, and not cached
-  kRecordLayout6 = 1 << 17,       // record headers have layout 6 instead of 7
-  kTransientBuffer = 1 << 18,     // the other side's memory is cached only while it is used
-  kPeerSendsFirst = 1 << 24,      // the other side sends the first message
-  kSkipsStartMessage = 1 << 25,   // packets flow as soon as the other side is ready, without a start message
+  kStartedByOwner = 1 << 9,            // is started by its owner instead of with the image
+  kStartsInBackground = 1 << 10,       // the start of the image does not wait for it
+  kNeedsSession = 1 << 12,             // messages are only sent through a session (session.h)
+  kFourByteRecordAlignment = 1 << 16,  // ring records are aligned to 4 instead of 64 bytes, and not cached
+  kRecordHeaderEndsWithTag = 1 << 17,  // record headers have layout 6 instead of 7
+  kTransientBuffer = 1 << 18,          // the other side's memory is cached only while it is used
+  kPeerSendsFirst = 1 << 24,           // the other side sends the first message
+  kSkipsStartMessage = 1 << 25,  // packets flow as soon as the other side is ready, without a start message
 };
 
 // Sizes of the rings in bytes. 0 stands for the default size, but for `history`, it means that there is no such ring.

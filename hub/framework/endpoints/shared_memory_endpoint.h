@@ -50,8 +50,8 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
 
  private:
   static constexpr RingFormat ring_format_for(u32 options) {
-    const u8 unit = options & kSmallAlignment ? 4 : 64;
-    return {.layout = options & kRecordLayout6 ? kHeaderEndsWithTag : kHeaderBeginsWithTag,
+    const u8 unit = options & kFourByteRecordAlignment ? 4 : 64;
+    return {.layout = options & kRecordHeaderEndsWithTag ? kHeaderEndsWithTag : kHeaderBeginsWithTag,
             .geometry = {unit, unit}};
   }
   constexpr void set_sizes(const EndpointRingSizes& sizes) {

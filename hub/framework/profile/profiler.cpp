@@ -40,8 +40,8 @@ u32 current_thread_name_address() {
 }
 
 // The codes of the records of profiler 6, which records events of the link to the baseband.
-enum LinkRecordContent : u32 { kContainsData = 1, kContainsArguments = 3 };
-constexpr u32 link_record_code(LinkRecordContent content, u32 identifier, u32 event_class) {
+enum BasebandRecordContent : u32 { kContainsData = 1, kContainsArguments = 3 };
+constexpr u32 baseband_record_code(BasebandRecordContent content, u32 identifier, u32 event_class) {
   return 6 << 24 | identifier << 16 | event_class << 8 | content;
 }
 }  // namespace
@@ -88,7 +88,7 @@ void HMX_profile_wake(Profiler* profiler, u32 reason, const void* endpoint) {
 void HMX_profile_event6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, u32 first,
                         u32 second, u32 third, u32 fourth) {
   if (profiler->is_event_enabled(identifier, event_class))
-    push_event(link_record_code(kContainsArguments, identifier, event_class),
+    push_event(baseband_record_code(kContainsArguments, identifier, event_class),
                {subclass, event_class, first, second, third, fourth});
 }
 
@@ -103,7 +103,7 @@ void HMX_profile_data6(Profiler* profiler, u32 identifier, u32 event_class, u32 
   };
   static_assert(sizeof(DataFragment) == sizeof(ProfileRecord::bytes));
   if (!profiler->is_event_enabled(identifier, event_class)) return;
-  ProfileRecord record = new_record(link_record_code(kContainsData, identifier, event_class));
+  ProfileRecord record = new_record(baseband_record_code(kContainsData, identifier, event_class));
   u32 offset = 0;
   do {
     const u32 size = std::min<u32>(length - offset, sizeof(DataFragment::data));

@@ -6,19 +6,19 @@
 
 namespace {
 // A received record. It exists until the service has handled it.
-struct DeliveredRecord : RunLoopTask {
-  DeliveredRecord(HMXService& service, HMXEndpoint& endpoint, Bytes record)
+struct ReceivedRecordTask : RunLoopTask {
+  ReceivedRecordTask(HMXService& service, HMXEndpoint& endpoint, Bytes record)
       : service(service),
         command{.code = kPeerRecord,
                 .data = std::span(bytes).first(record.size()),
                 .reply = Writer({}),
                 .client = &endpoint,
                 .completion = [](HMX_command& completed,
-                                 IoStatus) { delete static_cast<DeliveredRecord*>(completed.context); },
+                                 IoStatus) { delete static_cast<ReceivedRecordTask*>(completed.context); },
                 .context = this,
                 .packet = packet} {
     function = [](RunLoopTask& task) {
-      DeliveredRecord& delivered = static_cast<DeliveredRecord&>(task);
+      ReceivedRecordTask& delivered = static_cast<ReceivedRecordTask&>(task);
       delivered.service.handleMessage(delivered.command);
     };
     std::ranges::copy(record, bytes.begin());
@@ -34,7 +34,7 @@ struct DeliveredRecord : RunLoopTask {
 void PelmoBTSCBEndpointAdapter::receive(u32, Bytes record) {
   for (const Connection* at = connections_; at; at = at->next) {
     HMXService& service = at->service.service();
-    service.run_loop->run(static_cast<RunLoopTask&>(*new DeliveredRecord(service, endpoint_, record)));
+    service.run_loop->run(static_cast<RunLoopTask&>(*new ReceivedRecordTask(service, endpoint_, record)));
   }
 }
 

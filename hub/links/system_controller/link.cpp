@@ -90,7 +90,7 @@ class SMCLink final : public HMXService {
     const ControllerKeyHeader header{.operation = request.is_write ? kWriteKey : kReadKey,
                                      .size = static_cast<u8>(request.length),
                                      .key = request.key};
-    send(kControllerKey, header, std::span(request.data).first(request.length));
+    send(kControllerKeyRequest, header, std::span(request.data).first(request.length));
     awaited_ = commands_;
     limit_.signal_after(kAnswerTimeout);
   }

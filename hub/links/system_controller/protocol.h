@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 enum ControllerPacket : u16 {
-  kControllerKey = 32,  // payload: ControllerKeyHeader and data; answered by a ControllerAnswer
+  kControllerKeyRequest = 32,  // payload: ControllerKeyHeader and data; answered by a ControllerAnswer
   kControllerAcknowledge = 33,
 
   // Reports of the controller

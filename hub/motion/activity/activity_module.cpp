@@ -40,7 +40,7 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   void send_diagnostics();
 
   void handle_speed(const GpsSpeed& speed);
-  void handle_user_record(const UserRecord& user);
+  void handle_user_profile(const UserProfile& user);
 
   QVRHMXService* service_ = nullptr;
   QVRActivityAggregate* activity_ = nullptr;
@@ -136,7 +136,7 @@ void ActivityModule::handle_speed(const GpsSpeed& command) {
     activity_->classifier.add_speed(speed - uncertainty, now);
 }
 
-void ActivityModule::handle_user_record(const UserRecord& user) {
+void ActivityModule::handle_user_profile(const UserProfile& user) {
   activity_->set_alternate_profile(user.in_wheelchair);
   activity_->step_detector.set_user_height(std::floor(100 * user.height + 0.5f));
   activity_->accounting.stride_model = {user.stride_base, user.cadence_centre, user.height};
@@ -155,8 +155,8 @@ void ActivityModule::onCommand(const MotionCommand& command) {
   } else if (const auto* session = command.as<ActivitySession>()) {
     QVR_LOG("ActivitySessionOverride,%d", session->activity);
     activity_->override_workout(session->activity);
-  } else if (const auto* user = command.as<UserRecord>()) {
-    handle_user_record(*user);
+  } else if (const auto* user = command.as<UserProfile>()) {
+    handle_user_profile(*user);
   } else if (const auto* state = command.as<SimulateMotionState>()) {
     QVR_LOG("SimulateMotionState simEnabled=%d simValue=%02x", state->is_on, state->activity);
     activity_->simulate_activity(state->is_on, state->activity);

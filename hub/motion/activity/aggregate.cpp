@@ -93,7 +93,7 @@ MotionStateRecord QVRActivityAggregate::build_record() const {
   const u32 code = classifier.reportedCode();
   record.activityCode = code;
   record.valid = time ? 2 : 0;
-  record.fastTravel = code == kFastTravel;
+  record.fastTravel = code == kRidingInVehicle;
   record.moving = !(code & kNotMoving);
   record.posture = result_.posture;
   record.classifyTime = time;

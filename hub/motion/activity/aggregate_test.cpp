@@ -12,7 +12,7 @@ namespace {
 using soc::WatchPlacement, soc::Wrist;
 
 struct Life : ActivityListener {
-  explicit Life(std::vector<Wrist::Phase> phases, u32 seed = 7, WatchPlacement worn = {})
+  explicit Life(std::vector<Wrist::MovementPhase> phases, u32 seed = 7, WatchPlacement worn = {})
       : wearer(std::move(phases), seed, worn) {}
 
   void simulate(double seconds) {
@@ -39,7 +39,7 @@ struct Life : ActivityListener {
 struct Case {
   const char* name;
   Wrist::Movement posture;
-  Wrist::Phase phase;
+  Wrist::MovementPhase phase;
   u32 code;
 };
 void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
@@ -64,8 +64,8 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"walking", Wrist::lowered, {Wrist::walking, 80}, kWalking},
         Case{"strolling", Wrist::lowered, {Wrist::walking, 80, 0.9, 0.8}, kWalking},
         Case{"marching", Wrist::lowered, {Wrist::walking, 80, 1.1, 1.2}, kWalking},
-        Case{"going upstairs", Wrist::lowered, {Wrist::climbing, 60, 1.02, 1.1}, kWalking},
-        Case{"going downstairs", Wrist::lowered, {Wrist::descending, 60, 1.02, 0.9}, kWalking},
+        Case{"going upstairs", Wrist::lowered, {Wrist::climbing_stairs, 60, 1.02, 1.1}, kWalking},
+        Case{"going downstairs", Wrist::lowered, {Wrist::descending_stairs, 60, 1.02, 0.9}, kWalking},
         Case{"running", Wrist::lowered, {Wrist::running, 80, 1.03, 1.05}, kRunning},
         Case{"cycling", Wrist::forward, {Wrist::cycling, 60, 1.05, 1.1}, kCycling},
         Case{"cycling on a smooth road", Wrist::forward, {Wrist::cycling, 60, 0.91, 0.7}, kCycling}),
@@ -88,12 +88,12 @@ TEST(Cycling, IsRecognisedHoweverTheWatchIsWorn) {
 
 TEST(Workouts, TypeDeterminesWhetherStepsAreCounted) {
   constexpr u32 kRowing = 12, kWithBreaks = 17;
-  const std::vector<Wrist::Phase> breaks = {{Wrist::lowered, 1},  {Wrist::still, 10},   {Wrist::walking, 10},
-                                            {Wrist::still, 10},   {Wrist::running, 10}, {Wrist::still, 10},
-                                            {Wrist::walking, 10}, {Wrist::still, 10}};
+  const std::vector<Wrist::MovementPhase> breaks = {
+      {Wrist::lowered, 1},  {Wrist::still, 10}, {Wrist::walking, 10}, {Wrist::still, 10},
+      {Wrist::running, 10}, {Wrist::still, 10}, {Wrist::walking, 10}, {Wrist::still, 10}};
   const struct {
     u32 workout;
-    std::vector<Wrist::Phase> phases;
+    std::vector<Wrist::MovementPhase> phases;
     bool has_steps;
   } cases[] = {{kRowing, {{Wrist::lowered, 1}, {Wrist::walking, 60}}, false}, {kWithBreaks, breaks, true}};
   for (const auto& [workout, phases, has_steps] : cases) {
@@ -159,7 +159,7 @@ TEST(Steps, AreCountedInACalmWalkAfterARun) {
 
 TEST(Steps, AreCountedOnceAtAnyPace) {
   for (const Wrist::Movement movement :
-       {Wrist::walking, Wrist::climbing, Wrist::descending, Wrist::running}) {
+       {Wrist::walking, Wrist::climbing_stairs, Wrist::descending_stairs, Wrist::running}) {
     for (const double pace : {0.7, 0.75, 0.8, 1.0, 1.2}) {
       Life life({{Wrist::lowered, 1}, {movement, 60, pace}, {Wrist::still, 10}});
       life.simulate(70);
@@ -172,7 +172,8 @@ TEST(Steps, AreCountedOnceAtAnyPace) {
 
 // The slower the climb, the more a single step looks like two.
 TEST(Steps, AreCountedOnceOnStairsWithHeavySteps) {
-  for (const auto& [movement, usual] : {std::pair(Wrist::climbing, 1.6), {Wrist::descending, 1.8}}) {
+  for (const auto& [movement, usual] :
+       {std::pair(Wrist::climbing_stairs, 1.6), {Wrist::descending_stairs, 1.8}}) {
     for (const double strength : {1.0, 1.15, 1.3}) {
       Life life({{Wrist::lowered, 1}, {movement, 60, 1.25 / usual, strength}, {Wrist::still, 10}});
       life.simulate(70);
@@ -229,9 +230,9 @@ TEST(Activity, IsReportedAsFastTravelAtTheSpeedOfACar) {
   life.simulate(6);
   life.activity.classifier.add_speed(25, life.wearer.time);
   life.simulate(3);
-  EXPECT_EQ(life.codes.back(), kFastTravel);
+  EXPECT_EQ(life.codes.back(), kRidingInVehicle);
   EXPECT_TRUE(life.activity.last_record().fastTravel);
   life.simulate(15);
-  EXPECT_NE(life.codes.back(), kFastTravel);
+  EXPECT_NE(life.codes.back(), kRidingInVehicle);
 }
 }  // namespace

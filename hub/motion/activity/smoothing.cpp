@@ -5,7 +5,7 @@ u32 ActivitySmoothing::still_epochs_ = 0;
 namespace {
 constexpr ActivityCode Resting = kResting, Still = kStill, Moving = kMoving, Walking = kWalking,
                        Running = kRunning, Cycling = kCycling, Light = kLightMovement, Exercise = kExercise,
-                       Fast = kFastTravel;
+                       Fast = kRidingInVehicle;
 
 // The next reported activity for each currently reported activity (row) and for the activity that the newest epoch
 // resembles (column). One activity changes into another via `Moving`, except between activities on foot.

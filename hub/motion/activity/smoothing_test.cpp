@@ -30,6 +30,6 @@ TEST(ActivitySmoothing, ReportsOnlyLastingActivities) {
   }
   smoothing.smoothEvent(ActivitySmoothing::kFastTravelDetected);
   smoothing.smoothEvent(ActivitySmoothing::event_for_code(kLightMovement));
-  EXPECT_EQ(smoothing.reportedCode(), kFastTravel);
+  EXPECT_EQ(smoothing.reportedCode(), kRidingInVehicle);
 }
 }  // namespace

@@ -35,7 +35,7 @@ struct Attitude : testing::Test {
 TEST_F(Attitude, StaysAccurateDuringEverydayMovements) {
   const struct {
     const char* what;
-    std::vector<Wrist::Phase> phases;
+    std::vector<Wrist::MovementPhase> phases;
     float largest_error;  // in radians
   } cases[] = {
       {"at rest", {{Wrist::still, 2}}, 0.001f},

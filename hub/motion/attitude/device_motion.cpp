@@ -32,7 +32,7 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
   void publishReport(Bytes report, u64 time) override;
 
  private:
-  static constexpr u32 kProviderInterval = 5000;
+  static constexpr u32 kDeviceMotionSampleInterval = 5000;
   struct [[gnu::packed]] Settings {
     u8 code;
     u8 always_on, saves_gyroscope, uses_visual_localization;
@@ -82,7 +82,8 @@ IoStatus QVRHMXDMService::getProperty(u32 key, Writer& out, Client client) {
   constexpr u32 kSize = 81;
   switch (key) {
     case kSize: return HMX_reply_u32(out, sizeof(HeadingReport));
-    case kReportInterval: return HMX_reply_u32(out, interval_ ? decimation_ * kProviderInterval : 0);
+    case kReportInterval:
+      return HMX_reply_u32(out, interval_ ? decimation_ * kDeviceMotionSampleInterval : 0);
     case kFirstComponentCheckText: break;
     default: return HMXService::getProperty(key, out, client);
   }
@@ -187,7 +188,7 @@ void QVRHMXDMService::recompute(bool restarts) {
       "reset,%u",
       interval_, process_count_, is_always_on_, needs_motion, needs_high_rate_motion,
       uses_visual_localization_, restarts);
-  decimation_ = std::max(interval_ / kProviderInterval, 1u);
+  decimation_ = std::max(interval_ / kDeviceMotionSampleInterval, 1u);
   if (is_active) set_reporting(reports);
   if (is_active == (container_.client != nullptr)) return;
   if (!is_active) {

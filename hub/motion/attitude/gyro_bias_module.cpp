@@ -36,7 +36,9 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   void on_charge_status(const ChargeStatus& status) {
     reset_if_disturbed(disturbances_.set_power_status(status));
   }
-  void on_charge_path(const ChargePath& path) { reset_if_disturbed(disturbances_.set_power_status(path)); }
+  void on_charge_path(const BatteryChargePath& path) {
+    reset_if_disturbed(disturbances_.set_power_status(path));
+  }
   void on_baseband_firmware_loading(const u32& is_loading);
   void on_speaker_use(const u32& is_in_use);
   void on_baseband_load_timeout();
@@ -76,7 +78,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   ChannelReader<AccelerometerSample> acceleration_{channels::accelerometer};
   Subscription<ActivityResult> activities_{topics::stateGroup};
   Subscription<ChargeStatus> charge_{topics::charge_status};
-  Subscription<ChargePath> path_{topics::charge_path};
+  Subscription<BatteryChargePath> path_{topics::charge_path};
   Subscription<u32> baseband_{topics::baseband_loads_firmware}, speaker_{topics::speaker_plays};
   Subscription<u32> interval_{topics::gyroscope_interval};
   QVREventGroupWatcher consumers_{topics::gyro_bias};
@@ -197,7 +199,7 @@ void QVREmbeddedBiasEstimation::on_rotation(const GyroscopeSample& sample) {
   onTemperature(sample.temperature);
   if (estimator_.onGyro(kRadiansPerDegree * sample.rate, sample.time)) {
     is_updated_ = true;
-    proactive_.stop_at_rest();
+    proactive_.on_bias_measured_at_rest();
     post();
   }
   check_readiness(sample.time);
@@ -236,8 +238,8 @@ void QVREmbeddedBiasEstimation::update_proactive_estimation() {
 
 void QVREmbeddedBiasEstimation::update_gyroscope_demand() {
   const bool is_wanted = proactive_.is_on() || consumers_.pendingCount();
-  rotation_.request_producer(is_wanted);
-  acceleration_.request_producer(is_wanted);
+  rotation_.set_producer_requested(is_wanted);
+  acceleration_.set_producer_requested(is_wanted);
 }
 
 // The following functions handle hardware that disturbs the gyroscope.

@@ -25,7 +25,7 @@ bool GyroDisturbances::set_power_status(const ChargeStatus& status) {
   status_ = status;
   return update_charger_status();
 }
-bool GyroDisturbances::set_power_status(const ChargePath& path) {
+bool GyroDisturbances::set_power_status(const BatteryChargePath& path) {
   level_ = static_cast<s32>(path.path);
   return update_charger_status();
 }

@@ -12,7 +12,7 @@ class GyroDisturbances {
   bool enable_charger_check(bool on);
   bool set_power_status(const BatteryStatus& battery);
   bool set_power_status(const ChargeStatus& status);
-  bool set_power_status(const ChargePath& path);
+  bool set_power_status(const BatteryChargePath& path);
   bool set_baseband_firmware_loading(bool on) { return set_disturbance(kBasebandFirmwareLoading, on); }
   bool set_disturbance_reported_by_host(bool on) { return set_disturbance(kReportedByHost, on); }
 

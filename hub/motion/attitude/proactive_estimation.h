@@ -9,7 +9,7 @@ class ProactiveBiasEstimation {
 
   void set_pause_duration(u16 seconds) { pause_ = seconds == 0xFFFF ? ~u64{0} : seconds * u64{1'000'000}; }
   // Must be called when the bias has been measured at rest, so that the gyroscope can be switched off.
-  void stop_at_rest() { is_at_rest_ = true; }
+  void on_bias_measured_at_rest() { is_at_rest_ = true; }
 
   void update(u32 activity, bool is_used, u64 now);
   bool is_on() const { return is_on_; }

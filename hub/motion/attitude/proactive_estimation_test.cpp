@@ -12,7 +12,7 @@ struct GyroscopeBiasEstimation : testing::Test {
     u32 on = 0;
     for (; seconds; --seconds) {
       estimation.update(activity, is_used, now += kSecond);
-      if (estimation.is_on() && finds_rest) estimation.stop_at_rest();
+      if (estimation.is_on() && finds_rest) estimation.on_bias_measured_at_rest();
       on += estimation.is_on();
     }
     return on;

@@ -89,7 +89,7 @@ void QVRHMXDeviceMotion6::updateMode() {
 void QVRHMXDeviceMotion6::updateGyroInterval(u32 interval) {
   if (interval == interval_) return;
   QVR_LOG("QVRHMXDeviceMotion6::updateGyroInterval,prev,%u,current,%u", interval_, interval);
-  bias_.request_producer(interval);
+  bias_.set_producer_requested(interval);
   interval_ = interval;
   inputs_.setGyroInterval(interval);
   max_latency_ = ~0u;

@@ -52,7 +52,7 @@ class QVRCompassCalibrator {
   // These functions make the state machine's decisions. They are defined in decisions.cpp.
   bool fits_recent_points(const EventData&) const;
   bool is_strong_fit(const EventData&) const;
-  bool calibration_contradicts_one_axis_points(const EventData&) const;
+  bool calibration_contradicts_one_axis_fit(const EventData&) const;
   bool is_better_estimate(const EventData&) const;
   bool calibration_fits_points(const EventData&) const;
   bool is_calibration_stale(const EventData&) const;
@@ -69,7 +69,7 @@ class QVRCompassCalibrator {
   void start_refining(const EventData&);
   void restart_collection(const EventData&);
   void reset(const EventData&);
-  void reset_and_publish(const EventData&);
+  void reset_and_publish_calibration(const EventData&);
   void apply_calibration(const CompassCalibration& calibration);
   void countReset() { ++resets_; }
   bool is_moving_on_foot() const { return motion_kind_ && is_on_foot_; }
@@ -90,7 +90,7 @@ class QVRCompassCalibrator {
   QVRLowPassFilter3 filter_;
   GravityAtRest gravity_;
   // The samples of the field, and for each sample the direction of gravity at its time.
-  CompassPoints points_, gravity_directions_;
+  CalibrationPoints points_, gravity_directions_;
   bool is_one_axis_ = false;
   u64 hold_until_ = 0, reset_holdoff_ = 5'000'000;
 

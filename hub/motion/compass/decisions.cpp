@@ -13,7 +13,7 @@ constexpr QVRCompassCalibrator::StateMachine::Transition QVRCompassCalibrator::k
      &QVRCompassCalibrator::accept_confirmed_fit},
     {kEstimated, kFitFound, kRefining, &QVRCompassCalibrator::is_strong_fit,
      &QVRCompassCalibrator::accept_confirmed_fit},
-    {kEstimated, kFitFound, kCalibrated, &QVRCompassCalibrator::calibration_contradicts_one_axis_points,
+    {kEstimated, kFitFound, kCalibrated, &QVRCompassCalibrator::calibration_contradicts_one_axis_fit,
      &QVRCompassCalibrator::accept_one_axis_fit},
     {kEstimated, kFitFound, kEstimated, &QVRCompassCalibrator::is_better_estimate,
      &QVRCompassCalibrator::accept_first_fit},
@@ -35,9 +35,9 @@ constexpr QVRCompassCalibrator::StateMachine::Transition QVRCompassCalibrator::k
      &QVRCompassCalibrator::accept_one_axis_fit},
     {kCalibrated, kFitFound, kCalibrated, &QVRCompassCalibrator::is_confident_on_one_axis,
      &QVRCompassCalibrator::accept_one_axis_fit},
-    {kEstimated, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset_and_publish},
-    {kRefining, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset_and_publish},
-    {kCalibrated, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset_and_publish},
+    {kEstimated, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset_and_publish_calibration},
+    {kRefining, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset_and_publish_calibration},
+    {kCalibrated, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset_and_publish_calibration},
     {kUncalibrated, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset},
 };
 
@@ -65,7 +65,7 @@ bool QVRCompassCalibrator::is_strong_fit(const EventData& event) const {
                                       fit.radius_error < 0.2f && fit.probability >= 0.52f);
 }
 
-bool QVRCompassCalibrator::calibration_contradicts_one_axis_points(const EventData& event) const {
+bool QVRCompassCalibrator::calibration_contradicts_one_axis_fit(const EventData& event) const {
   return event.is_one_axis && is_moving_on_foot() &&
          mean_deviation(history_.current(), points_, points_.count()) >= kMaxFitDeviation;
 }
@@ -153,7 +153,7 @@ void QVRCompassCalibrator::reset(const EventData& event) {
   hold_until_ = event.time + reset_holdoff_;
 }
 
-void QVRCompassCalibrator::reset_and_publish(const EventData& event) {
+void QVRCompassCalibrator::reset_and_publish_calibration(const EventData& event) {
   reset(event);
   countReset();
   apply_calibration(identity_calibration());

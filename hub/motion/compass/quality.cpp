@@ -8,7 +8,7 @@ namespace {
 constexpr float kFullTurn = 2 * kPi;
 
 // Returns how far the device was turned about the axis of gravity, in turns, at most 1.
-float measure_coverage(const CompassCalibration& fit, const CompassPoints& points) {
+float measure_coverage(const CompassCalibration& fit, const CalibrationPoints& points) {
   constexpr float kOff = 0.3f, kMinLevel = 0.342f;
   Vector3 last;
   float sum = 0;
@@ -36,7 +36,7 @@ struct ValueRange {
 
 // Returns approximately which fraction of the sphere the points span, from the ranges of their longitudes and
 // latitudes. The sphere's axis is the direction of gravity.
-float measure_spread(const CompassCalibration& fit, const CompassPoints& points) {
+float measure_spread(const CompassCalibration& fit, const CalibrationPoints& points) {
   const Vector3 axis = fit.gravity == Vector3() ? Vector3{0, 0, -1} : fit.gravity;
   const Vector3 across =
       vec3Normalize(vec3Cross(axis, std::fabs(axis.x) < 0.7f ? Vector3{1, 0, 0} : Vector3{0, 1, 0}));
@@ -57,7 +57,7 @@ float measure_spread(const CompassCalibration& fit, const CompassPoints& points)
 }
 }  // namespace
 
-float mean_deviation(const CompassCalibration& calibration, const CompassPoints& points, u32 newest) {
+float mean_deviation(const CompassCalibration& calibration, const CalibrationPoints& points, u32 newest) {
   const u32 count = std::min(newest, points.count());
   float sum = 0;
   for (u32 i = points.count() - count; i < points.count(); ++i)
@@ -65,7 +65,7 @@ float mean_deviation(const CompassCalibration& calibration, const CompassPoints&
   return count ? sum / static_cast<float>(count) : 0;
 }
 
-CompassCalibration make_calibration(const Sphere& sphere, const CompassPoints& points, Vector3 gravity) {
+CompassCalibration make_calibration(const Sphere& sphere, const CalibrationPoints& points, Vector3 gravity) {
   CompassCalibration fit = identity_calibration();
   const Vector3 shift = -sphere.centre / sphere.radius;
   for (u32 i = 0; i < 3; ++i) {

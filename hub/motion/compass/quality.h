@@ -6,11 +6,11 @@
 
 // Describes a fitted sphere as a calibration. The radius must be positive. `gravity` is a unit vector, or zero if
 // unknown.
-CompassCalibration make_calibration(const Sphere& sphere, const CompassPoints& points, Vector3 gravity);
+CompassCalibration make_calibration(const Sphere& sphere, const CalibrationPoints& points, Vector3 gravity);
 
 // Computes the confidence of a fit. `reference` is the expected strength of the field in microtesla; 0: unknown.
 void score(CompassCalibration& fit, float reference);
 
 // Returns by how much the lengths of the newest calibrated points differ from 1 on average. A perfect calibration
 // scales all points to length 1.
-float mean_deviation(const CompassCalibration& calibration, const CompassPoints& points, u32 newest);
+float mean_deviation(const CompassCalibration& calibration, const CalibrationPoints& points, u32 newest);

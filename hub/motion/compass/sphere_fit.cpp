@@ -6,7 +6,7 @@
 namespace {
 constexpr u32 kParameterCount = 4;
 
-Sphere with_fit_error(const CompassPoints& points, Sphere sphere) {
+Sphere with_fit_error(const CalibrationPoints& points, Sphere sphere) {
   sphere.squared_errors = 0;
   for (u32 i = 0; i < points.count(); ++i) {
     const float error = vec3Norm(points.at(i) - sphere.centre) - sphere.radius;
@@ -17,7 +17,7 @@ Sphere with_fit_error(const CompassPoints& points, Sphere sphere) {
 
 // Fits the sphere a |d|^2 + b d + e = 0 to the points, where d is a point's distance vector from their mean. The
 // coefficients a, b and e are the least-squares solution; the sphere's centre and radius follow from them.
-Sphere fit_algebraically(const CompassPoints& points) {
+Sphere fit_algebraically(const CalibrationPoints& points) {
   constexpr u32 n = 5;
   const Vector3 mean = points.mean();
   float scatter[n * n]{};
@@ -40,7 +40,7 @@ Sphere fit_algebraically(const CompassPoints& points) {
 }
 
 // Improves the sphere by one Gauss-Newton step. Returns false if the step cannot be computed.
-bool refine_sphere(const CompassPoints& points, Sphere& sphere) {
+bool refine_sphere(const CalibrationPoints& points, Sphere& sphere) {
   float normal[kParameterCount * kParameterCount]{}, step[kParameterCount]{};
   for (u32 i = 0; i < points.count(); ++i) {
     const Vector3 from_centre = points.at(i) - sphere.centre;
@@ -62,7 +62,7 @@ bool refine_sphere(const CompassPoints& points, Sphere& sphere) {
 }
 }  // namespace
 
-Sphere fit_sphere(const CompassPoints& points) {
+Sphere fit_sphere(const CalibrationPoints& points) {
   constexpr u32 kMaxSteps = 99;
   constexpr float kMinAgreeingFits = 0.01f;
   Sphere best = fit_algebraically(points);

@@ -3,11 +3,11 @@
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 
-using CompassPoints = QVRRingBuffer<Vector3, 256>;
+using CalibrationPoints = QVRRingBuffer<Vector3, 256>;
 
 struct Sphere {
   Vector3 centre;
   float radius = 0;          // 0: no sphere was found
   float squared_errors = 0;  // sum of the squared distances of the points from the surface
 };
-Sphere fit_sphere(const CompassPoints& points);  // needs at least four points
+Sphere fit_sphere(const CalibrationPoints& points);  // needs at least four points

@@ -24,7 +24,7 @@ TEST(SphereFit, FindsCentreAndRadius) {
       std::mt19937 random(seed);
       std::uniform_real_distribution<float> angle(0, 6.2831853f), height(lowest, 1);
       std::normal_distribution<float> error(0, noise);
-      CompassPoints points;
+      CalibrationPoints points;
       for (u32 i = 0; i < count; ++i) {
         const float a = angle(random), z = height(random), r = std::sqrt(1 - z * z);
         points.push(centre + (kRadius + error(random)) * Vector3{r * std::cos(a), r * std::sin(a), z});

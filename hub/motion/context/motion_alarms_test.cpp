@@ -47,15 +47,15 @@ TEST_F(MotionAlarms, IgnoreTheActivityBeforeItsFirstClassification) {
   valid = 0;
   EXPECT_EQ(simulate(5, kStill), Fired{SetAlarm::kAlways});
   valid = 2;
-  EXPECT_EQ(simulate(5, kFastTravel), Fired{});
+  EXPECT_EQ(simulate(5, kRidingInVehicle), Fired{});
 }
 
 TEST_F(MotionAlarms, DoNotCountGapsInTheRecordsAsDuration) {
   alarms.arm(1, 30 * kSecond);
   alarms.arm(11, 3 * kSecond);
-  simulate(10, kFastTravel);
+  simulate(10, kRidingInVehicle);
   now += kHour;
-  EXPECT_EQ(simulate(10, kFastTravel), Fired{});
+  EXPECT_EQ(simulate(10, kRidingInVehicle), Fired{});
   EXPECT_EQ(simulate(20, kStill), Fired{}) << "no ride was long enough";
   now += kHour;
   EXPECT_EQ(simulate(30, kStill), Fired{});
@@ -85,7 +85,7 @@ TEST_F(MotionAlarms, DetectTheEndOfARide) {
   for (const auto& each : cases) {
     alarms = {};
     for (const u32 trigger : {10, 11}) alarms.arm(trigger, 3 * kSecond);
-    simulate(each.ride, kFastTravel);
+    simulate(each.ride, kRidingInVehicle);
     simulate(each.pause, kCycling);
     EXPECT_EQ(simulate(10, each.then), each.expected) << each.what;
   }

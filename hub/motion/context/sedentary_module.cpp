@@ -25,7 +25,7 @@ class SedentaryModule final : public QVRMotionModule {
       steps_.setEnabled(wanted->period);
     } else if (const auto* session = command.as<ActivitySession>()) {
       alarm_.counts_as_standing = session->activity & 0xFF;
-    } else if (const auto* user = command.as<UserRecord>()) {
+    } else if (const auto* user = command.as<UserProfile>()) {
       alarm_.in_wheelchair = user->in_wheelchair;
     }
   }

@@ -1,7 +1,7 @@
 // Commands of the host to the motion algorithms. A command consists of its code and a fixed number of bytes. Every
 // module receives every command, even if the service has found its contents invalid:
 //
-//   if (const auto* user = command.as<UserRecord>()) ...
+//   if (const auto* user = command.as<UserProfile>()) ...
 //
 // Up to six commands can wait to be processed. The service refuses another one with IoStatus::busy, and the host has to
 // send it again.
@@ -57,7 +57,7 @@ struct [[gnu::packed]] Ping {
 //   0 to 4  the wearer's motion state (Sideband::State)
 //   5 to 7  a second signal, which is always 5 unless it is replaced
 //   8       no signal: `is_on` switches device motion on or off, like a request of the baseband
-struct [[gnu::packed]] SidebandOverride {
+struct [[gnu::packed]] BasebandSignalOverride {
   static constexpr u8 kCommandCode = 2;
   u8 code = kCommandCode;
   u8 is_on, value;
@@ -153,7 +153,7 @@ struct [[gnu::packed]] ActivitySession {
   u32 kind;      // variant of `activity`
 };
 
-struct [[gnu::packed]] UserRecord {
+struct [[gnu::packed]] UserProfile {
   static constexpr u8 kCommandCode = 16;
   u8 code = kCommandCode;
   // The fields named `reserved` have no effect; they are only reported back to the host.

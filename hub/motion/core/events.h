@@ -47,7 +47,9 @@ class QVREvent {
   void enable() { set(false, true); }
   void disable() { set(false, false); }
   void setEnabled(bool on) { set(on, on); }
-  void request_producer(bool on) { set(on, true); }  // calls signal() if `on` is true, otherwise enable()
+  void set_producer_requested(bool on) {
+    set(on, true);
+  }  // calls signal() if `on` is true, otherwise enable()
   bool is_active() const { return active_; }
   // Changes the latency that this subscriber accepts, in microseconds.
   void set_max_latency(u32 latency);

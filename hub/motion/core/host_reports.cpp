@@ -12,7 +12,7 @@
 void HostReports::start(RunLoop& main) {
   activity_.attach<&HostReports::report_activity>(this, main);
   steps_.attach<&HostReports::report_steps>(this, main);
-  quiet_.attach<&HostReports::report_quiet_state>(this, main);
+  quiet_.attach<&HostReports::report_stillness>(this, main);
   elevation_.attach();
   fall_state_.attach<&HostReports::report_fall_state>(this, main);
   announcement_.attach<&HostReports::announce>(this, main);
@@ -35,7 +35,7 @@ void HostReports::configure(const Configuration& wanted) {
   if (wanted.sends_state) resend_all_reports();
 }
 
-void HostReports::store_user_record(const UserRecord& user) {
+void HostReports::store_user_profile(const UserProfile& user) {
   user_ = user;
   has_user_ = true;
 }
@@ -45,9 +45,9 @@ void HostReports::resend_all_reports() {
   if (has_reported_activity_) report_activity(activity_.latest());
   if (has_reported_steps_) {
     report_steps(steps_.latest());
-    report_quiet_state(quiet_.latest());
+    report_stillness(quiet_.latest());
   }
-  if (has_user_) report_user_record();
+  if (has_user_) report_user_profile();
   if (has_reported_fall_state_) report_fall_state(fall_state_.latest());
 }
 
@@ -114,9 +114,9 @@ void HostReports::report_steps(const StepRecord& record) {
       kKeepForHost, now);
 }
 
-void HostReports::report_quiet_state(const u8& state) {
+void HostReports::report_stillness(const u8& state) {
   if (std::exchange(reported_quiet_, state) != state)
-    service_.publish(ShortReport{ShortReport::kQuietState, state});
+    service_.publish(ShortReport{ShortReport::kStillness, state});
 }
 
 void HostReports::report_fall_state(const u64& state) {
@@ -147,8 +147,8 @@ void HostReports::report_calibration(const CompassCalibration& calibration) {
                                      .mean = calibration.mean});
 }
 
-void HostReports::report_user_record() {
-  UserRecordReport report{.first = user_.reserved1};
+void HostReports::report_user_profile() {
+  UserProfileReport report{.first = user_.reserved1};
   const auto record = std::as_bytes(std::span(&user_, 1));
   std::memcpy(report.second, record.data() + 2, sizeof report.second);
   std::memcpy(report.body, record.data() + 8, sizeof report.body);

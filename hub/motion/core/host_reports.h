@@ -15,15 +15,15 @@ class HostReports {
 
   void start(RunLoop& main);
   void configure(const Configuration& wanted);
-  void store_user_record(const UserRecord& user);
+  void store_user_profile(const UserProfile& user);
 
  private:
   void report_activity(const ActivityResult& result);
   void report_steps(const StepRecord& record);
-  void report_quiet_state(const u8& state);
+  void report_stillness(const u8& state);
   void report_fall_state(const u64& state);
   void report_calibration(const CompassCalibration& calibration);
-  void report_user_record();
+  void report_user_profile();
   void report_version();
   void announce(const Vector3& value);
   void resend_all_reports();
@@ -38,7 +38,7 @@ class HostReports {
   Subscription<CompassCalibration> calibration_{topics::compass_calibration};
 
   Configuration configuration_{};
-  UserRecord user_{};
+  UserProfile user_{};
   bool has_reported_activity_ = false, has_reported_steps_ = false, has_reported_fall_state_ = false,
        has_user_ = false;
   u8 reported_quiet_ = 0;

@@ -6,7 +6,7 @@ struct ChargeStatus {
   u8 is_connected;
   u32 is_charging;
 };
-struct ChargePath {
+struct BatteryChargePath {
   u64 currents[2];
   u32 path;
 };

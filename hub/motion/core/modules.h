@@ -51,7 +51,7 @@ class QVRMotionModule {
   SLOT(vertical_filter)          \
   SLOT(device_motion)            \
   SLOT(fall)                     \
-  SLOT(fast_accelerometer)       \
+  SLOT(high_rate_accelerometer)  \
   SLOT(sensing_link)             \
   SLOT(gyroscope_feed)           \
   SLOT(magnetic_disturbance)     \

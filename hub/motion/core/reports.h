@@ -19,7 +19,7 @@ struct [[gnu::packed]] ShortReport {
     kBadConfiguration = 6,
     kWakeRequest = 8,  // the reason why the host was woken; `value`: a WakeReason (service.h)
     kFallState = 13,
-    kQuietState = 28,
+    kStillness = 28,
     kSki = 34,
     kRecordingEnds = 35,
     kRecordingBegins = 48,
@@ -105,7 +105,7 @@ struct [[gnu::packed]] StepReport {
   u32 unused3 = 0;
 };
 
-struct [[gnu::packed]] UserRecordReport {
+struct [[gnu::packed]] UserProfileReport {
   u8 code = 21;
   u8 first;
   u8 second[4];
@@ -136,6 +136,6 @@ struct [[gnu::packed]] BasebandSpeedReport {
 
 static_assert(sizeof(PingReport) == 8 && sizeof(ShortReport) == 8 && sizeof(BasebandSpeedReport) == 8);
 static_assert(sizeof(SedentaryReport) == 8 && sizeof(MotionAlarmReport) == 16 && sizeof(StepReport) == 65 &&
-              sizeof(UserRecordReport) == 48);
+              sizeof(UserProfileReport) == 48);
 static_assert(sizeof(CalibrationReport) == 77 && sizeof(VersionReport) == 128);
 static_assert(sizeof(ActivityReport) == 105);

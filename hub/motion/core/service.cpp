@@ -69,7 +69,7 @@ IoStatus QVRHMXService::getProperty(u32 key, Writer& out, Client) {
 IoStatus QVRHMXService::setProperty(u32 key, Bytes data, Client) {
   if (key < kChargerConnected || key > kSpeakerPlaying) return IoStatus::unsupported;
   if (key == kBatteryChargePath) {
-    ChargePath path{};
+    BatteryChargePath path{};
     std::ranges::copy(data.first(std::min(data.size(), sizeof path)), writable_bytes_of(path).begin());
     topics::charge_path.post(path);
     return IoStatus::ok;
@@ -127,7 +127,7 @@ void QVRHMXService::handle_command(const MotionCommand& command) {
   if (const auto* ping = command.as<Ping>()) {
     QVR_LOG("Ping %d", u32{ping->value});
     publish(PingReport{.value = ping->value});
-  } else if (const auto* inputs = command.as<SidebandOverride>()) {
+  } else if (const auto* inputs = command.as<BasebandSignalOverride>()) {
     sideband_.override_inputs(*inputs);
   } else if (const auto* wanted = command.as<Configuration>()) {
     configure(*wanted);
@@ -138,8 +138,8 @@ void QVRHMXService::handle_command(const MotionCommand& command) {
     QVR_LOG("PressureBiasFit fMedianTemperatureOffsetCoefficient=%f, fPressureMedToc_FactoryTemp=%f",
             float{fit->slope}, float{fit->offset});
     topics::pressure_bias_fit.post(*fit);
-  } else if (const auto* user = command.as<UserRecord>()) {
-    HMX_main_runloop.run([this, user = *user] { reports_.store_user_record(user); });
+  } else if (const auto* user = command.as<UserProfile>()) {
+    HMX_main_runloop.run([this, user = *user] { reports_.store_user_profile(user); });
   } else if (const auto* seen = command.as<VisualLocalization>()) {
     topics::visual_localization.post(*seen);
   }

@@ -48,7 +48,8 @@ void Sideband::start(RunLoop& motion) {
   pelmo_ = HMX_service_find_by_name("mms");
   if (!pelmo_) QVR_LOG("Cannot find pelmo.");
   if (ServiceRecord* const baseband = HMX_service_find_by_name("baseband")) {
-    const IoStatus status = HMX_service_register_data_callback(baseband, on_speed_report, this, this);
+    const IoStatus status =
+        HMX_service_register_data_callback(baseband, on_baseband_speed_report, this, this);
     if (status != IoStatus::ok) QVR_LOG("Baseband service registration failed: 0x%08x", status);
   }
   state_.attach<&Sideband::on_motion_state>(this, motion);
@@ -62,7 +63,7 @@ void Sideband::send_hello() {
 }
 
 // Publishes the speed that the baseband has measured. Called on the baseband's run loop.
-void Sideband::on_speed_report(void* self, const HMX_report& report) {
+void Sideband::on_baseband_speed_report(void* self, const HMX_report& report) {
   constexpr u8 kSpeed = 'A';
   Reader reader(report.payload);
   const u8 code = reader.read<u8>();
@@ -87,7 +88,7 @@ void Sideband::configure(u16 wanted) {
   device_motion_.setEnabled(wanted & kDeviceMotion);
 }
 
-void Sideband::override_inputs(const SidebandOverride& command) {
+void Sideband::override_inputs(const BasebandSignalOverride& command) {
   constexpr u8 kLastState = 4, kLastSignal = 7, kDeviceMotionSwitch = 8;
   const u8 value = command.value;
   QVR_LOG("[Sideband],OverrideGpio,enabled,%d,value,%02x", command.is_on, value);
@@ -109,7 +110,7 @@ void Sideband::override_inputs(const SidebandOverride& command) {
 }
 
 // Ends the overrides of both the motion state and the second signal, although `value` belongs to only one of them (see
-// SidebandOverride).
+// BasebandSignalOverride).
 void Sideband::end_overrides(u8 value) {
   constexpr u8 kLastState = 4, kLastSignal = 7;
   overridden_ = 0;

@@ -22,7 +22,7 @@ class Sideband {
   void send_hello();  // sends the first message; must not be called before the baseband can receive it
   void configure(
       u16 wanted);  // `wanted`: signals that the baseband requests, as flags of the enum RequestedSignal
-  void override_inputs(const SidebandOverride& command);
+  void override_inputs(const BasebandSignalOverride& command);
 
   enum State : u8 { still = 0, unknown = 1, on_foot = 2, in_vehicle = 3, low_activity = 4 };
   static State state_of(const TimedMotionState& record);
@@ -31,7 +31,7 @@ class Sideband {
   enum RequestedSignal : u16 { kMotion = 1, kSignalSetByHost = 2, kDeviceMotion = 4 };
   static constexpr u8 kNoSignal = 5;
 
-  static void on_speed_report(void* self, const HMX_report& report);
+  static void on_baseband_speed_report(void* self, const HMX_report& report);
   void on_motion_state(const TimedMotionState& record);
   void setMotionGpio(u8 state);
   void setSecondSignal(u8 value);

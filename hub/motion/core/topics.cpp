@@ -11,7 +11,7 @@
   constinit QVREventChannel<Entry> channels::name(name##_ring)
 
 CHANNEL(accelerometer, AccelerometerSample, 128);
-CHANNEL(fast_accelerometer, AccelerometerSample, 864);
+CHANNEL(high_rate_accelerometer, AccelerometerSample, 864);
 CHANNEL(gyroscope, GyroscopeSample, 128);
 CHANNEL(raw_gyroscope, GyroscopeSample, 256);
 CHANNEL(compass, CompassSample, 128);
@@ -44,7 +44,7 @@ constinit Topic<PressureBiasFit> pressure_bias_fit;
 constinit Topic<OnBodyDetection> on_body_detection;
 constinit Topic<VisualLocalization> visual_localization;
 constinit Topic<ChargeStatus> charge_status;
-constinit Topic<ChargePath> charge_path;
+constinit Topic<BatteryChargePath> charge_path;
 constinit Topic<BasebandSpeed> baseband_speed;
 constinit Topic<WristOrientation> wrist;
 constinit Topic<u32> baseband_loads_firmware, speaker_plays, gyroscope_interval;

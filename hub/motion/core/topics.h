@@ -16,7 +16,7 @@ struct TesselTriggerResult;  // in impact/protocol.h
 struct TesselAxisRecord;
 struct WristOrientation;  // in gesture/protocol.h
 struct ChargeStatus;      // in host_settings.h
-struct ChargePath;
+struct BatteryChargePath;
 struct BasebandSpeed;  // in sideband.h
 struct Configuration;  // in commands.h
 struct ActivitySession;
@@ -27,20 +27,20 @@ struct VisualLocalization;
 // Channels of samples. The comments show the number of samples a second, if it is constant, and how many samples the
 // channel stores.
 namespace channels {
-extern QVREventChannel<AccelerometerSample> accelerometer;       // 100 a second, stores 128
-extern QVREventChannel<AccelerometerSample> fast_accelerometer;  // 800 a second, stores 864
-extern QVREventChannel<GyroscopeSample> gyroscope;               // 50 a second (filtered), stores 128
-extern QVREventChannel<GyroscopeSample> raw_gyroscope;           // 200 a second, stores 256
-extern QVREventChannel<CompassSample> compass;                   // 100 a second, stores 128
-extern QVREventChannel<PressureSample> pressure;                 // at most 240 a second, stores 288
-extern QVREventChannel<PressureSample> barometer;                // 25 or 1 a second, for altitudes; stores 32
+extern QVREventChannel<AccelerometerSample> accelerometer;            // 100 a second, stores 128
+extern QVREventChannel<AccelerometerSample> high_rate_accelerometer;  // 800 a second, stores 864
+extern QVREventChannel<GyroscopeSample> gyroscope;                    // 50 a second (filtered), stores 128
+extern QVREventChannel<GyroscopeSample> raw_gyroscope;                // 200 a second, stores 256
+extern QVREventChannel<CompassSample> compass;                        // 100 a second, stores 128
+extern QVREventChannel<PressureSample> pressure;                      // at most 240 a second, stores 288
+extern QVREventChannel<PressureSample> barometer;  // 25 or 1 a second, for altitudes; stores 32
 extern QVREventChannel<FilteredPressureSample> filteredPressureChannel;    // 5 a second, stores 3 samples
 extern QVREventChannel<FilteredPressureSample> smoothedPressureChannel;    // stores 3 samples
 extern QVREventChannel<LightSample> light;                                 // 5 a second, stores 12
 extern QVREventChannel<DeviceMotionSample> device_motion;                  // 200 a second, stores 216
 extern QVREventChannel<LowRateDeviceMotionSample> low_rate_device_motion;  // 100 a second, stores 64
 extern QVREventChannel<VerticalMotionSample> vertical_motion;              // stores 32 samples
-extern QVREventChannel<TesselAxisRecord> impact_axes;                   // 20 a second, stores 22
+extern QVREventChannel<TesselAxisRecord> impact_axes;                      // 20 a second, stores 22
 }  // namespace channels
 
 namespace topics {
@@ -75,7 +75,7 @@ extern Topic<PressureBiasFit> pressure_bias_fit;
 extern Topic<OnBodyDetection> on_body_detection;
 extern Topic<VisualLocalization> visual_localization;
 extern Topic<ChargeStatus> charge_status;
-extern Topic<ChargePath> charge_path;
+extern Topic<BatteryChargePath> charge_path;
 // These topics say whether the baseband loads its firmware, and whether the speaker plays. Both disturb the gyroscope.
 extern Topic<u32> baseband_loads_firmware, speaker_plays;
 extern Topic<BasebandSpeed> baseband_speed;

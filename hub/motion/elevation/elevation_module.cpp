@@ -72,7 +72,7 @@ void ElevationModule::onCommand(const MotionCommand& command) {
   } else if (const auto* alarm = command.as<SetAlarm>()) {
     arm(*alarm);
   } else if (const auto* filter = command.as<RequestFilteredAltitude>()) {
-    vertical_.request_producer(!filter->only_if_others_do);
+    vertical_.set_producer_requested(!filter->only_if_others_do);
   }
 }
 
@@ -163,7 +163,7 @@ void ElevationModule::on_activity(const TimedMotionState& record) {
   } else {
     setOn(true);
   }
-  if (!service_->is_host_awake()) vertical_.request_producer(false);
+  if (!service_->is_host_awake()) vertical_.set_producer_requested(false);
 }
 
 void ElevationModule::setOn(bool on) {

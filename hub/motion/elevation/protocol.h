@@ -3,7 +3,8 @@
 #include "common/types.h"
 
 // Requests the vertical filter's altitude for HeightReport. The filter only runs if the host has sent GyroBiasFit
-// (attitude/gyro_protocol.h) and the pressure sensor's property kCompensation. The request ends when the host sleeps.
+// (attitude/gyro_protocol.h) and the pressure sensor's property kPressureCompensation. The request ends when the host
+// sleeps.
 struct [[gnu::packed]] RequestFilteredAltitude {
   static constexpr u8 kCommandCode = 39;
   u8 code = kCommandCode;

@@ -15,7 +15,7 @@ constexpr u64 kMinSegmentTime = 1'600'000, kMinClimbTime = 3'500'000;
 float seconds_between(u64 start, u64 end) { return static_cast<float>(end - start) * 1e-6f; }
 }  // namespace
 
-bool VerticalSegment::is_valid_climb() const {
+bool VerticalMotionSegment::is_valid_climb() const {
   const float speed = std::fabs(slope);
   return probability > 0.5f && speed > 0.2f && speed < 1.2f && end > start + kMinClimbTime;
 }
@@ -179,7 +179,7 @@ void QVRVerticalRateSegmenter::segment(bool is_last) {
 void QVRVerticalRateSegmenter::close_segment(const Window& end) {
   if (end.time < segment_start_.time + kMinSegmentTime) return;
   const Window start = std::exchange(segment_start_, end);
-  VerticalSegment segment{
+  VerticalMotionSegment segment{
       .start = start.time, .end = end.time, .altitudeChange = end.altitude - start.altitude};
   compute_statistics(segment);
 }
@@ -190,7 +190,7 @@ u32 QVRVerticalRateSegmenter::index_of(u64 time) const {
   return 0;
 }
 
-void QVRVerticalRateSegmenter::compute_statistics(VerticalSegment& segment) {
+void QVRVerticalRateSegmenter::compute_statistics(VerticalMotionSegment& segment) {
   constexpr u32 kTenSeconds = 50;
   constexpr float kMove = 1, kBigMove = 2;  // in metres
   const u32 start = index_of(segment.start), end = index_of(segment.end);
@@ -215,7 +215,7 @@ void QVRVerticalRateSegmenter::compute_statistics(VerticalSegment& segment) {
 
 // Fits a line to the altitudes. Its slope is the median of the medians of all slopes, so that outliers have no
 // influence.
-void QVRVerticalRateSegmenter::fit_line(VerticalSegment& segment, WindowRange range) {
+void QVRVerticalRateSegmenter::fit_line(VerticalMotionSegment& segment, WindowRange range) {
   using SlopeBuffer = QVRRingBuffer<float, 200>;
   // These buffers are static, because they are too large for the stack; only the motion run loop uses them.
   static constinit SlopeBuffer slopes, medians;

@@ -7,7 +7,7 @@
 #include "hub/motion/elevation/speed_segmentation.h"
 #include "hub/motion/elevation/track.h"
 
-struct VerticalSegment {
+struct VerticalMotionSegment {
   u64 start, end;   // in microseconds
   float slope = 0;  // in m/s
   float probability = -1;
@@ -19,7 +19,7 @@ struct VerticalSegment {
 
 class QVRVerticalRateSegmenter {
  public:
-  using ReportCallback = void (*)(void* context, const VerticalSegment& segment);
+  using ReportCallback = void (*)(void* context, const VerticalMotionSegment& segment);
   constexpr QVRVerticalRateSegmenter(ReportCallback report, void* context)
       : report_(report), context_(context) {}
 
@@ -60,8 +60,8 @@ class QVRVerticalRateSegmenter {
 
   void segment(bool is_last);
   void close_segment(const Window& end);
-  void compute_statistics(VerticalSegment& segment);
-  void fit_line(VerticalSegment& segment, WindowRange range);
+  void compute_statistics(VerticalMotionSegment& segment);
+  void fit_line(VerticalMotionSegment& segment, WindowRange range);
   u32 index_of(u64 time) const;
 
   const ReportCallback report_;

@@ -35,8 +35,8 @@ struct ClimbDetection : testing::Test {
   float height = 100;
   double steps = 0;
   u32 last_steps = 0;
-  std::vector<VerticalSegment> found;
-  QVRVerticalRateSegmenter segmenter{[](void* test, const VerticalSegment& segment) {
+  std::vector<VerticalMotionSegment> found;
+  QVRVerticalRateSegmenter segmenter{[](void* test, const VerticalMotionSegment& segment) {
                                        static_cast<ClimbDetection*>(test)->found.push_back(segment);
                                      },
                                      this};
@@ -71,7 +71,7 @@ TEST_F(ClimbDetection, IgnoresElevatorRides) {
   move(10, 1.5f, 0);
   move(70, 0, 0);
   ASSERT_FALSE(found.empty());
-  for (const VerticalSegment& segment : found) EXPECT_FALSE(segment.is_valid_climb());
+  for (const VerticalMotionSegment& segment : found) EXPECT_FALSE(segment.is_valid_climb());
 }
 
 TEST_F(ClimbDetection, ReportsTheUnfinishedClimbWhenSamplesBecomeRare) {

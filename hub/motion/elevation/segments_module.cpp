@@ -23,7 +23,7 @@ class ElevationSegmentsModule final : public QVRMotionModule {
   void on_steps(const StepRecord& record) { segmenter_.onStepRecord(record, HMX_get_time()); }
   void on_elevation(const ElevationRecord& record) { segmenter_.onElevationRecord(record); }
 
-  static void report(void* module, const VerticalSegment& segment) {
+  static void report(void* module, const VerticalMotionSegment& segment) {
     static_cast<ElevationSegmentsModule*>(module)->service_->publish(
         ElevationSegmentReport{.start = segment.start,
                                .end = segment.end,

@@ -35,8 +35,8 @@ class VerticalMotionModule final : public QVRMotionModule {
   void on_clients_changed();
   void on_steps(const StepRecord& record);
   void request_inputs(bool on) {
-    pressure_.request_producer(on);
-    motion_.request_producer(on);
+    pressure_.set_producer_requested(on);
+    motion_.set_producer_requested(on);
   }
 
   QVRHMXService* service_ = nullptr;

@@ -33,7 +33,7 @@ class FallModule final : public QVRMotionModule, public FallReportReceiver {
   void configure(const Configuration& wanted);
   void update_gyroscope_request();
 
-  void on_fast_acceleration(const AccelerometerSample& entry) { fall_->onFastAccel(entry); }
+  void on_high_rate_acceleration(const AccelerometerSample& entry) { fall_->onFastAccel(entry); }
   void on_acceleration(const AccelerometerSample& entry) { fall_->onAccel(entry); }
   void on_motion(const LowRateDeviceMotionSample& entry);
   void on_rotation(const GyroscopeSample& entry);
@@ -48,7 +48,7 @@ class FallModule final : public QVRMotionModule, public FallReportReceiver {
 
   QVRHMXService* service_ = nullptr;
   QVRHMXFall* fall_ = nullptr;
-  ChannelReader<AccelerometerSample> fast_accelerometer_{channels::fast_accelerometer};
+  ChannelReader<AccelerometerSample> high_rate_accelerometer_{channels::high_rate_accelerometer};
   ChannelReader<AccelerometerSample> accelerometer_{channels::accelerometer};
   ChannelReader<LowRateDeviceMotionSample> motion_{channels::low_rate_device_motion};
   ChannelReader<GyroscopeSample> gyroscope_{channels::raw_gyroscope,
@@ -67,7 +67,7 @@ void FallModule::onSystemReady(RunLoop& motion, QVRHMXService& service) {
   fall_ = &algorithms.emplace(*this);
   motion_spectra.attach(fall_->history.rhythm);
 
-  fast_accelerometer_.attach<&Self::on_fast_acceleration>(this, motion);
+  high_rate_accelerometer_.attach<&Self::on_high_rate_acceleration>(this, motion);
   accelerometer_.attach<&Self::on_acceleration>(this, motion);
   motion_.attach<&Self::on_motion>(this, motion);
   gyroscope_.attach<&Self::on_rotation>(this, motion);
@@ -84,7 +84,7 @@ void FallModule::onSystemReady(RunLoop& motion, QVRHMXService& service) {
 void FallModule::onCommand(const MotionCommand& command) {
   if (const auto* wanted = command.as<Configuration>()) {
     configure(*wanted);
-  } else if (const auto* user = command.as<UserRecord>()) {
+  } else if (const auto* user = command.as<UserProfile>()) {
     fall_->set_user_record_value(user->for_falls);
   } else if (const auto* settings = command.as<FallSettings>()) {
     fall_->set_thresholds(*settings);
@@ -102,7 +102,7 @@ void FallModule::onCommand(const MotionCommand& command) {
 void FallModule::configure(const Configuration& wanted) {
   fall_->visitConfigure(wanted);
   if (!wanted.fall_statistics) return;
-  fast_accelerometer_.setEnabled(fall_->is_on());
+  high_rate_accelerometer_.setEnabled(fall_->is_on());
   filtered_pressure_.setEnabled(fall_->is_on());
   motion_.setEnabled(fall_->is_on());
   accelerometer_.setEnabled(wanted.records_falls || fall_->detects_falls());
@@ -124,7 +124,7 @@ void FallModule::update_gyroscope_request() {
     fall_->reset_rotations();
   }
   gyroscope_.setEnabled(is_wanted);
-  gyro_bias_.request_producer(is_wanted);
+  gyro_bias_.set_producer_requested(is_wanted);
 }
 
 void FallModule::on_rotation(const GyroscopeSample& entry) {

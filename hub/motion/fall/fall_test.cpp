@@ -15,7 +15,7 @@ struct Fall : testing::Test {
   Fall() { fall.visitConfigure(Configuration{.fall_statistics = 3, .detects_falls = 1}); }
 
   // Simulates all sensors during the given movements. The simulated device motion has no errors.
-  void simulate(std::vector<Wrist::Phase> phases, WatchPlacement worn = {}) {
+  void simulate(std::vector<Wrist::MovementPhase> phases, WatchPlacement worn = {}) {
     constexpr double kRange = 32;
     double seconds = 0;
     for (const auto& phase : phases) seconds += phase.seconds;
@@ -57,7 +57,7 @@ struct Fall : testing::Test {
 
 struct Story {
   const char* name;
-  std::vector<Wrist::Phase> phases;
+  std::vector<Wrist::MovementPhase> phases;
   FallAlert end;  // the last state that was reported to the host
   u64 reason;
   u8 simulated = 0;

@@ -32,7 +32,7 @@ class FastAccelerometer final : public QVRMotionModule {
   static void on_sample(void*, const HMX_report& report) {
     const auto sample = sample_in_report<HMX_motion_sample>(report, kInternalAccelerationSample);
     if (sample && !sample->event)
-      channels::fast_accelerometer.push({to_vector3(*sample), report.header.time});
+      channels::high_rate_accelerometer.push({to_vector3(*sample), report.header.time});
   }
 
   // Sets a property only if its value changes, because setting it disturbs the samples.
@@ -53,12 +53,12 @@ class FastAccelerometer final : public QVRMotionModule {
   }
 
   QVRHMXServiceInterface accelerometer_;
-  QVREventGroupWatcher watcher_{channels::fast_accelerometer};
+  QVREventGroupWatcher watcher_{channels::high_rate_accelerometer};
   // In g. The impact of a fall exceeds 16 g, and thus the default range of some chips.
   u32 range_ = 32;
 };
 
-constinit FastAccelerometer fast_accelerometer;
+constinit FastAccelerometer high_rate_accelerometer;
 }  // namespace
 
-MOTION_MODULE(fast_accelerometer, fast_accelerometer);
+MOTION_MODULE(high_rate_accelerometer, high_rate_accelerometer);

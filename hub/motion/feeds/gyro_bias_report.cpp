@@ -15,7 +15,7 @@ class GyroBiasReporter final : public QVRMotionModule {
     bias_.enable();
   }
   void onCommand(const MotionCommand& command) override {
-    if (const auto* wanted = command.as<RequestGyroBias>()) bias_.request_producer(wanted->is_on);
+    if (const auto* wanted = command.as<RequestGyroBias>()) bias_.set_producer_requested(wanted->is_on);
   }
 
  private:

@@ -5,7 +5,7 @@
 
 namespace {
 constexpr u32 kNominalIntervals[] = {1000, 1250, 2500, 5000, 10000, 20000};
-constexpr u32 kMaxFilteredInterval = 28571, kMaxInterval = 65535;
+constexpr u32 kMaxFilteredSampleInterval = 28571, kMaxInterval = 65535;
 }  // namespace
 
 std::optional<GyroscopeSample> GyroscopeFilter::filter(const GyroscopeSample& sample) {
@@ -46,9 +46,9 @@ void GyroscopeFilter::configure(u32 interval) {
     last_ = 0;
     return;
   }
-  if (interval > kMaxFilteredInterval) {
+  if (interval > kMaxFilteredSampleInterval) {
     nominal_interval_ = interval;
-    lower_bound_ = kMaxFilteredInterval;
+    lower_bound_ = kMaxFilteredSampleInterval;
     upper_bound_ = kMaxInterval;
     filter_.set_time_constant(0, 0);
     filter_.factor = 1;

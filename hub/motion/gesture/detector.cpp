@@ -12,12 +12,12 @@ void QVRGestureDetector::setMode(u8 mode) {
   if (mode > kMotionBursts) return;
   if (mode < std::size(kGestureLimits)) limits_ = &kGestureLimits[mode];
   signals_.configure(static_cast<GestureMode>(mode));
-  if (mode == kWristRaisesWhileActive) resetRaiseBookkeeping();
+  if (mode == kWristRaisesByGyroscope) resetRaiseBookkeeping();
 }
 
 void QVRGestureDetector::resetGesture() {
   if (memory_.state == GestureState::none) return;
-  const ArmPosture saved = mode_ == kWristRaisesWhileActive ? ArmPosture() : memory_.saved;
+  const ArmPosture saved = mode_ == kWristRaisesByGyroscope ? ArmPosture() : memory_.saved;
   memory_ = {};
   memory_.saved = saved;
   active_seconds_ = 0;
@@ -26,7 +26,7 @@ void QVRGestureDetector::resetGesture() {
 
 void QVRGestureDetector::resetRaiseBookkeeping() {
   signals_.restart();
-  if (mode_ == kWristRaisesWhileActive || in_session_) signals_.restart_gyroscope();
+  if (mode_ == kWristRaisesByGyroscope || in_session_) signals_.restart_gyroscope();
 }
 
 void QVRGestureDetector::set_in_workout_with_wrist_turns(bool active) {
@@ -50,7 +50,7 @@ bool QVRGestureDetector::add(Vector3 acceleration, u64 time) {
 
 // Selects the mode kWristRaises. A wrist that is up stays up, so that lowering it is detected in the new mode.
 void QVRGestureDetector::return_to_raise_mode() {
-  const bool is_arm_up = mode_ == kWristRaisesWhileActive && memory_.is_arm_up();
+  const bool is_arm_up = mode_ == kWristRaisesByGyroscope && memory_.is_arm_up();
   const GestureType type = memory_.type;
   setMode(kWristRaises);
   if (!is_arm_up) return;
@@ -63,7 +63,7 @@ void QVRGestureDetector::return_to_raise_mode() {
 bool QVRGestureDetector::update_mode_for_activity() {
   constexpr u32 kLongEnough = 3;
   const bool is_vigorous = activity.code & kVigorousActivityFlag;
-  if (in_session_ ? mode_ != kWristRaises : mode_ == kWristRaisesWhileActive && !is_vigorous) {
+  if (in_session_ ? mode_ != kWristRaises : mode_ == kWristRaisesByGyroscope && !is_vigorous) {
     return_to_raise_mode();
     return true;
   }
@@ -81,7 +81,7 @@ bool QVRGestureDetector::update_mode_for_activity() {
   else
     active_seconds_ -= active_seconds_ > 0;
   if (active_seconds_ <= kLongEnough || !activity.is_known) return false;
-  setMode(kWristRaisesWhileActive);
+  setMode(kWristRaisesByGyroscope);
   return true;
 }
 
@@ -90,7 +90,7 @@ void QVRGestureDetector::run_state_machine() {
     bursts.run(signals_, memory_, activity.is_known, activity.code & kStillActivityMask);
     return;
   }
-  if (mode() == kWristRaisesWhileActive) {
+  if (mode() == kWristRaisesByGyroscope) {
     if (!WristTurnStateMachine(signals_, memory_, *limits_).run()) return;
     resetGesture();
     memory_.state = GestureState::lowered;
@@ -114,7 +114,7 @@ void QVRGestureDetector::force() {
 }
 
 GestureType QVRGestureDetector::type_of_raise() const {
-  if (mode_ == kWristRaisesWhileActive) return GestureType::wrist_raise_by_gyroscope;
+  if (mode_ == kWristRaisesByGyroscope) return GestureType::wrist_raise_by_gyroscope;
   if (in_session_) return GestureType::wrist_raise_during_workout;
   if (mode_ >= kMotionBursts) return mode_ == kMotionBursts ? GestureType::motion_burst : GestureType::none;
   const float pitch = signals_.pitch, rise = pitch - memory_.posture.raise_pitch;

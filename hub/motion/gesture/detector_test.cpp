@@ -12,7 +12,7 @@ using enum GestureState;
 using States = std::vector<GestureState>;
 
 struct Life {
-  explicit Life(std::vector<Wrist::Phase> phases, WatchPlacement worn = {})
+  explicit Life(std::vector<Wrist::MovementPhase> phases, WatchPlacement worn = {})
       : wearer(std::move(phases), 1, worn) {
     detector->setMode(kWristRaises);
   }
@@ -20,7 +20,7 @@ struct Life {
   States simulate(double seconds) {
     States states;
     wearer.simulate(seconds, [&](const Wearer::Sample& sample) {
-      if (detector->selected_mode() == kWristRaisesWhileActive || detector->is_session_active())
+      if (detector->selected_mode() == kWristRaisesByGyroscope || detector->is_session_active())
         detector->add_rotation(sample.rotation, sample.time);
       if (detector->add(sample.acceleration, sample.time)) states.push_back(detector->state());
     });
@@ -34,7 +34,7 @@ struct Life {
 TEST(Gestures, AreDetectedAtAnySpeed) {
   const struct {
     const char* name;
-    std::vector<Wrist::Phase> before;
+    std::vector<Wrist::MovementPhase> before;
     double seconds;
     GestureType type;
   } cases[] = {
@@ -43,7 +43,7 @@ TEST(Gestures, AreDetectedAtAnySpeed) {
       {"in a walk", {{Wrist::lowered, 1}, {Wrist::walking, 10}}, 0.8, GestureType::medium_raise},
   };
   for (const auto& [name, before, seconds, type] : cases) {
-    std::vector<Wrist::Phase> phases = before;
+    std::vector<Wrist::MovementPhase> phases = before;
     phases.insert(phases.end(),
                   {{Wrist::raised, seconds}, {Wrist::still, 4}, {Wrist::lowered, 0.8}, {Wrist::still, 3}});
     Life life(phases);
@@ -77,10 +77,10 @@ TEST(Gestures, AreNotDetectedInOtherMovements) {
   const struct {
     Wrist::Movement posture;
     std::vector<Wrist::Movement> movements;
-  } cases[] = {
-      {Wrist::lowered, {Wrist::still, Wrist::fidgeting, Wrist::walking, Wrist::running, Wrist::climbing}},
-      {Wrist::forward, {Wrist::still, Wrist::fidgeting, Wrist::cycling, Wrist::exercising}},
-      {Wrist::raised, {Wrist::still, Wrist::fidgeting}}};
+  } cases[] = {{Wrist::lowered,
+                {Wrist::still, Wrist::fidgeting, Wrist::walking, Wrist::running, Wrist::climbing_stairs}},
+               {Wrist::forward, {Wrist::still, Wrist::fidgeting, Wrist::cycling, Wrist::exercising}},
+               {Wrist::raised, {Wrist::still, Wrist::fidgeting}}};
   for (const auto& [posture, movements] : cases)
     for (const auto movement : movements) {
       Life life({{posture, 2}, {Wrist::still, 2}, {movement, 30}});
@@ -93,7 +93,7 @@ TEST(Gestures, AreDetectedWithTheGyroscopeWhileTheWearerRuns) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 15}, {Wrist::raised, 0.6}, {Wrist::still, 5}});
   life.detector->activity = {0x40, true};
   life.simulate(16);
-  EXPECT_EQ(life.detector->selected_mode(), kWristRaisesWhileActive);
+  EXPECT_EQ(life.detector->selected_mode(), kWristRaisesByGyroscope);
   EXPECT_EQ(life.simulate(2), (States{raised, held}));
   EXPECT_EQ(life.detector->type(), GestureType::wrist_raise_by_gyroscope);
   life.detector->activity.code = 4;

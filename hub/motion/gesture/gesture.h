@@ -22,7 +22,7 @@ enum class GestureType : u8 {
 
 enum GestureMode : u8 {
   kWristRaises,             // detected by the direction of gravity
-  kWristRaisesWhileActive,  // detected by the gyroscope
+  kWristRaisesByGyroscope,  // detected by the gyroscope
   kMotionBursts,            // detects any motion
 };
 
@@ -70,7 +70,7 @@ struct ArmPosture {
     kHanging,        // the arm hangs down
     kTilted,
     kSlightlyTilted,
-    kLevel,
+    kNotTilted,
     kUnknown,
   };
 
@@ -93,7 +93,7 @@ struct ArmPosture {
     return v.x <= -0.5f ||
            (!is_raise_pending() && v.y < -0.05f && tilt > 55 && v.x < -0.4f && v.x + v.y < -1);
   }
-  bool is_roughly_level() const { return kind == kSlightlyTilted || kind == kLevel; }
+  bool is_roughly_level() const { return kind == kSlightlyTilted || kind == kNotTilted; }
 };
 
 // The detector's state between two samples.

@@ -10,7 +10,7 @@ bool PostureCapture::run() {
   if (m_.posture.pitch < -60) m_.face_up = false;
   if (m_.posture.pitch > 90) return false;
   if (capture_posture_after_raise()) return true;
-  if (is_quiet_enough())
+  if (is_arm_still_enough())
     capture_posture(s_.gravity.first().mean());
   else
     m_.posture.rise_threshold = limits_.rise_needed;
@@ -21,7 +21,7 @@ bool PostureCapture::is_natural_posture() const {
   return s_.abs_x <= limits_.x_limit && s_.pitch > -10 && s_.pitch < 60;
 }
 
-bool PostureCapture::is_quiet_enough() const {
+bool PostureCapture::is_arm_still_enough() const {
   const Vector3 variance = s_.long_variance;
   return s_.magnitude_variance < 0.6f && variance.x < 0.2f &&
          (variance.z < 0.25f || (variance.x <= 0.05f && is_natural_posture()));
@@ -39,7 +39,8 @@ bool PostureCapture::capture_posture_after_raise() {
   const float lowest = s_.pitches.values().minFrom(0);
   const bool was_low = lowest < -45 && (m_.face_up || m_.posture.pitch > std::min(s_.pitch - 20, -25.f));
   const bool is_dated = was_lowered && m_.saved.raise_confirmed == m_.saved.lowered;
-  if (lowest < s_.pitch - 5 && (was_lowered || was_low) && !is_dated) correct_lowering_time(since_lowering);
+  if (lowest < s_.pitch - 5 && (was_lowered || was_low) && !is_dated)
+    correct_arm_lowering_time(since_lowering);
   if (!was_lowered || since_lowering <= 200'000 || s_.pitch_change <= 25) return false;
 
   const u32 samples = static_cast<u32>(since_lowering / kSampleInterval), n = s_.gravity.count();
@@ -55,7 +56,7 @@ bool PostureCapture::capture_posture_after_raise() {
 
 // Corrects the time at which the arm was lowered: the arm was lowest when the device's y axis pointed down most, that
 // is when gravity's y component was largest.
-void PostureCapture::correct_lowering_time(u64& since_lowering) {
+void PostureCapture::correct_arm_lowering_time(u64& since_lowering) {
   constexpr u32 kFrom = 40, kAround = 20, kBefore = 10;
   const u32 n = s_.gravity.count(), peak = s_.gravity.argMax(1, kFrom);
   if (s_.gravity.at(peak).y <= 0.275f || peak + kAround >= n) return;
@@ -86,7 +87,7 @@ ArmPosture::Class PostureCapture::classify(Vector3 gravity) const {
   if (m_.posture.is_hanging(gravity, s_.tilt_of(gravity))) return ArmPosture::kHanging;
   if (across >= 0.7f) return ArmPosture::kRaisedForearm;
   if (across > 0.5f) return ArmPosture::kTilted;
-  return across > 0.35f ? ArmPosture::kSlightlyTilted : ArmPosture::kLevel;
+  return across > 0.35f ? ArmPosture::kSlightlyTilted : ArmPosture::kNotTilted;
 }
 
 bool PostureCapture::is_partly_raised() const {

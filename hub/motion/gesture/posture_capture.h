@@ -11,8 +11,8 @@ class PostureCapture {
 
  private:
   bool capture_posture_after_raise();
-  void correct_lowering_time(u64& since_lowering);
-  bool is_quiet_enough() const;
+  void correct_arm_lowering_time(u64& since_lowering);
+  bool is_arm_still_enough() const;
   bool is_natural_posture() const;
   void capture_posture(Vector3 gravity);
   ArmPosture::Class classify(Vector3 gravity) const;

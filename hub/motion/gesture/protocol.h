@@ -4,7 +4,7 @@
 
 constexpr u32 kGestureCommandCode = 32;  // contains one of the following structures; `id` tells which
 
-struct [[gnu::packed]] ScheduleGestureCommand {
+struct [[gnu::packed]] ScheduleGestureStateCommand {
   static constexpr u8 kId = 3;
   u8 id = kId;
   u8 state;  // the state to report instead of the real one; 0: cancels all scheduled states
@@ -46,7 +46,8 @@ struct [[gnu::packed]] GestureReport {
     kGyroscopeOn = 6,
     kGyroscopeOff = 7,
   };
-  static constexpr u8 kScheduledType = 6;  // the host has scheduled the state with ScheduleGestureCommand
+  // The host has scheduled the state with ScheduleGestureStateCommand.
+  static constexpr u8 kScheduledStateType = 6;
 
   u8 version = 2;
   u8 state;

@@ -54,7 +54,7 @@ bool RaiseEvidence::matches_posture() const {
   const ArmPosture::Class kind = m_.posture.kind;
   const float p = s_.pitch, rise = p - m_.posture.pitch;
   if (kind == ArmPosture::kHanging || m_.posture.is_roughly_level()) {
-    const bool has_dropped = kind == ArmPosture::kLevel && start_.z > -0.4f && s_.y_drop > 0.7f;
+    const bool has_dropped = kind == ArmPosture::kNotTilted && start_.z > -0.4f && s_.y_drop > 0.7f;
     const bool is_low = rise <= limits_.rise_needed_low && p <= -10;
     float most = 0.15f;
     if (kind != ArmPosture::kSlightlyTilted) {
@@ -173,7 +173,7 @@ void RaiseEvidence::measure_wrist_rise() {
   float reference = pitches.at(lowest);
   if (posture.pitch > std::max(posture.raise_pitch + limits_.pitch_margin, -30.f)) {
     reference = (posture.pitch + reference) / 2;
-    if (m_.face_up || posture.kind == ArmPosture::kLevel)
+    if (m_.face_up || posture.kind == ArmPosture::kNotTilted)
       reference = 0.85f * posture.pitch + 0.15f * reference;
   }
   const bool was_low_long = lowest < 5 || (s_.pitch > limits_.raised_pitch && s_.abs_x < 0.275f);

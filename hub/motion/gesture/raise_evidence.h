@@ -20,7 +20,7 @@ class RaiseEvidence {
   };
   Result classify_movement();
 
-  bool is_steady() const { return steady_; }  // the face no longer moves
+  bool is_watch_steady() const { return steady_; }  // the face no longer moves
   // Returns whether the movement continues a raise that has begun recently, but was not confirmed.
   bool continues_unconfirmed_raise() const { return late_; }
 

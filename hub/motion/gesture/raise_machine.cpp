@@ -74,8 +74,8 @@ void RaiseStateMachine::update_hold(const RaiseEvidence& evidence) {
 // Returns how much evidence is required for a held gesture. The less clear the raise is, the more evidence is needed.
 float RaiseStateMachine::evidence_needed_to_stay_raised(const RaiseEvidence& evidence) const {
   const float needed = limits_.hold_window * 100;
-  if (evidence.is_steady() && m_.evidence > 10) return needed;
-  if (m_.posture.kind == ArmPosture::kLevel && m_.posture.gravity.y < 0.2f) return 1.8f * needed;
+  if (evidence.is_watch_steady() && m_.evidence > 10) return needed;
+  if (m_.posture.kind == ArmPosture::kNotTilted && m_.posture.gravity.y < 0.2f) return 1.8f * needed;
   if (evidence.continues_unconfirmed_raise() || m_.posture.kind == ArmPosture::kHanging) return 1.6f * needed;
   const bool is_half = m_.partly_up && !s_.wrist_turned && s_.pitch <= limits_.raised_pitch;
   return is_half || (m_.face_up && s_.pitch < 25) ? 1.35f * needed : needed;

@@ -49,7 +49,7 @@ class QVRHMXGestureService final : public HMXService {
   // Returns the vector in axes where y points to the upper edge of the display, as the detector expects.
   Vector3 to_upright_axes(Vector3 v) const { return is_upside_down_ ? Vector3{-v.x, -v.y, v.z} : v; }
 
-  u32 schedule_gesture(const ScheduleGestureCommand& command);
+  u32 schedule_gesture_state(const ScheduleGestureStateCommand& command);
   u32 set_orientation(const WristOrientation& orientation);
   u32 control(const GestureControlCommand& command);
 
@@ -125,7 +125,7 @@ IoStatus QVRHMXGestureService::getReportDescriptor(Writer& out) {
 void QVRHMXGestureService::startDetector(u8 mode) {
   if (is_started_ && detector_.selected_mode() == mode) return;
   QVR_LOG("[Gesture] Detector,start,%u,mode,%u", 1, mode);
-  detector_.setMode(mode == kWristRaisesWhileActive ? u8{kWristRaises} : mode);
+  detector_.setMode(mode == kWristRaisesByGyroscope ? u8{kWristRaises} : mode);
   activity_.signal();
   session_.signal();
   update_sample_rate();
@@ -149,7 +149,7 @@ void QVRHMXGestureService::update_sample_rate() {
 u32 QVRHMXGestureService::samples_per_batch() const {
   constexpr u32 kMax = 8, kMin = 2;
   const u8 mode = detector_.selected_mode();
-  const u32 most = mode == kWristRaises ? kMax : mode == kWristRaisesWhileActive ? kMax - 1 : kMin;
+  const u32 most = mode == kWristRaises ? kMax : mode == kWristRaisesByGyroscope ? kMax - 1 : kMin;
   const u32 samples =
       detector_.is_arm_up() ? kMin : std::clamp(kMax - std::min(detector_.evidence(), kMax), kMin, most);
   return samples * interval_;
@@ -204,7 +204,7 @@ void QVRHMXGestureService::on_session(const ActivitySession& session) {
 void QVRHMXGestureService::report_state() {
   u8 state = static_cast<u8>(detector_.state());
   const bool needs_gyroscope =
-      detector_.selected_mode() == kWristRaisesWhileActive || detector_.is_session_active();
+      detector_.selected_mode() == kWristRaisesByGyroscope || detector_.is_session_active();
   if (needs_gyroscope != gyroscope_is_on_) {
     switch_gyroscope(needs_gyroscope);
     state = needs_gyroscope ? GestureReport::kGyroscopeOn : GestureReport::kGyroscopeOff;
@@ -215,7 +215,7 @@ void QVRHMXGestureService::report_state() {
   if (state == reported_state_) return;
 
   reported_state_ = state;
-  reported_type_ = scheduled ? GestureReport::kScheduledType : static_cast<u8>(detector_.type());
+  reported_type_ = scheduled ? GestureReport::kScheduledStateType : static_cast<u8>(detector_.type());
   if (!scheduled && detector_.type() == GestureType::forced) return;
   publish(state);
 }
@@ -283,13 +283,13 @@ IoStatus QVRHMXGestureService::processCommand(u32 code, Bytes data, Writer& out)
     if (out.remaining() >= sizeof result) out.write(result);
     return true;
   };
-  const bool is_served = serve(&QVRHMXGestureService::schedule_gesture) ||
+  const bool is_served = serve(&QVRHMXGestureService::schedule_gesture_state) ||
                          serve(&QVRHMXGestureService::set_orientation) ||
                          serve(&QVRHMXGestureService::control);
   return is_served ? IoStatus::ok : IoStatus::unsupported;
 }
 
-u32 QVRHMXGestureService::schedule_gesture(const ScheduleGestureCommand& command) {
+u32 QVRHMXGestureService::schedule_gesture_state(const ScheduleGestureStateCommand& command) {
   if (command.state) return schedule_.add(command.state, command.after, HMX_get_time());
   schedule_.clear();
   return 1;

@@ -11,7 +11,7 @@ float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6
 // Returns whether the posture before the raise allows the wrist to turn with hardly any change of gravity.
 bool can_hide_wrist_turn(const ArmPosture& posture) {
   const Vector3 start = posture.gravity;
-  const bool is_low = posture.kind == ArmPosture::kLevel && posture.pitch < -80;
+  const bool is_low = posture.kind == ArmPosture::kNotTilted && posture.pitch < -80;
   return start.x >= -0.35f && start.x <= 0.5f && start.y > 0.05f && start.z > (is_low ? -0.2f : -0.1f);
 }
 }  // namespace
@@ -44,7 +44,7 @@ void GestureSignals::restart_gyroscope() {
 
 void GestureSignals::add_rotation(Vector3 rate, u64 now, GestureMode mode) {
   float interval = gyroscope_time ? seconds(now - gyroscope_time) : 0;
-  if (mode != kWristRaisesWhileActive) {
+  if (mode != kWristRaisesByGyroscope) {
     turns.push(rate.y);
   } else {
     if (interval > kMaxSampleGap) {
@@ -67,7 +67,7 @@ void GestureSignals::add(Vector3 acceleration, u64 now, GestureMode mode, const 
   time = now;
 
   float sign;
-  if (mode == kWristRaisesWhileActive)
+  if (mode == kWristRaisesByGyroscope)
     sign = recent.y > 0.1f ? -1 : 1;
   else
     sign = TiltDirection(*this, limits, memory, tilt, before).get_sign();
@@ -120,7 +120,7 @@ void GestureSignals::update_features(GestureMode mode, const GestureDetectorStat
   magnitude_variance = magnitudes.variance();
   rate = rates.mean();
   outward_rate = recent.x > 0 ? rate.x : -rate.x;
-  if (mode == kWristRaisesWhileActive) return;
+  if (mode == kWristRaisesByGyroscope) return;
 
   const Vector3 spread = rates.variance();
   rate_spread = std::sqrt(spread.x) + std::sqrt(spread.y);
@@ -170,6 +170,6 @@ bool GestureSignals::has_turned(const ArmPosture& posture, float y) const {
   if (can_hide_wrist_turn(posture))
     return (rise > 50 && recent.y < 0.275f) || (rise > 100 && recent.y <= (is_slow ? 0.55f : 0.5f)) ||
            (rise > 60 && (y <= 0.4f - ahead || recent.y <= (is_slow ? 0.5f : 0.45f)));
-  return posture.kind == ArmPosture::kLevel && start.z > -0.35f && rise > 50 && abs_x < 0.35f &&
+  return posture.kind == ArmPosture::kNotTilted && start.z > -0.35f && rise > 50 && abs_x < 0.35f &&
          (y <= 0.25f - ahead || recent.y <= 0.25f);
 }

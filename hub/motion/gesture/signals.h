@@ -52,7 +52,7 @@ class GestureSignals {
   // Set if the wrist has turned, although the direction of gravity has hardly changed.
   bool wrist_turned = false;
 
-  // In the mode kWristRaisesWhileActive: rotation about the forearm (the x axis) in degrees between two samples. In
+  // In the mode kWristRaisesByGyroscope: rotation about the forearm (the x axis) in degrees between two samples. In
   // other modes: rotation rate about the y axis.
   QVRWindowStats<50> turns;
   Vector3 rotation;  // last rotation rate without the gyroscope's bias

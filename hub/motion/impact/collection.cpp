@@ -63,13 +63,13 @@ void ImpactCollection::configure(const Counts& wanted) {
     QVR_LOG("[Tessel]::doCommandConfig invalid state to alter the tessel configuration");
     return;
   }
-  if (wanted.timeout < wanted.fast_acceleration)
+  if (wanted.timeout < wanted.high_rate_acceleration)
     QVR_LOG("Invalid tessel configuration- system is guaranteed to timeout");
   config_ = wanted;
   QVR_LOG(
       "[Tessel] set new configuration, fast accel (%d), accel (%d), pressure (%d), DM (%d), mag (%d), "
       "timeout %d",
-      wanted.fast_acceleration, wanted.acceleration, wanted.pressure, wanted.device_motion, wanted.field,
+      wanted.high_rate_acceleration, wanted.acceleration, wanted.pressure, wanted.device_motion, wanted.field,
       wanted.timeout);
 }
 
@@ -82,7 +82,7 @@ void ImpactCollection::arm(u64 now) {
   for (Stream* const stream : {&fast_, &acceleration_, &field_, &motion_, &pressure_})
     stream->since_record = 0;
   changeState(kArmed, now);
-  config_ = {.fast_acceleration = 49600,
+  config_ = {.high_rate_acceleration = 49600,
              .acceleration = 8500,
              .pressure = 16800,
              .device_motion = 17000,
@@ -108,8 +108,8 @@ void ImpactCollection::trigger(const TesselTriggerResult& result, u64 now) {
   QVR_LOG(
       "[Tessel] triggered fast accel (%d), accel (%d), pressure (%d), DM6 (%d), audio (%u), mag (%d), "
       "timeout %d",
-      remaining_.fast_acceleration, remaining_.acceleration, remaining_.pressure, remaining_.device_motion,
-      remaining_.audio, remaining_.field, remaining_.timeout);
+      remaining_.high_rate_acceleration, remaining_.acceleration, remaining_.pressure,
+      remaining_.device_motion, remaining_.audio, remaining_.field, remaining_.timeout);
   changeState(kTriggered, now);
   is_sending_ = true;
   TesselRecord record{.stream = TesselRecord::kTrigger, .state = state_};
@@ -142,7 +142,7 @@ void ImpactCollection::send_batch(const Stream& stream, Ring& ring, u64 now) {
     ring.drop_oldest();
   }
   remaining -= static_cast<s32>(count);
-  if (stream.count == &Counts::fast_acceleration) update_timeout(static_cast<s32>(count), now);
+  if (stream.count == &Counts::high_rate_acceleration) update_timeout(static_cast<s32>(count), now);
   record.state = state_;
   listener_.send(record, now, true);
 }
@@ -171,7 +171,7 @@ void ImpactCollection::end_if_complete(u64 now) {
 
 void ImpactCollection::begin_update() {
   if (!std::exchange(restarts_, false)) return;
-  rings_.fast_acceleration.clear();
+  rings_.high_rate_acceleration.clear();
   rings_.acceleration.clear();
   rings_.field.clear();
   rings_.pressure.clear();
@@ -179,9 +179,9 @@ void ImpactCollection::begin_update() {
   rings_.axis.clear();
 }
 
-void ImpactCollection::add_fast_acceleration(const AccelerometerSample& entry, u64 now) {
+void ImpactCollection::add_high_rate_acceleration(const AccelerometerSample& entry, u64 now) {
   const auto [x, y, z] = entry.acceleration;
-  add_entry(fast_, rings_.fast_acceleration, CollectedVector{x, y, z, entry.time}, now);
+  add_entry(fast_, rings_.high_rate_acceleration, CollectedVector{x, y, z, entry.time}, now);
 }
 void ImpactCollection::add_acceleration(const AccelerometerSample& entry, u64 now) {
   const auto [x, y, z] = entry.acceleration;

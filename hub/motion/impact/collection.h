@@ -8,7 +8,7 @@
 // The rings in which the streams are stored. They are in the system's DRAM, which is only powered between
 // begin_update() and end_update().
 struct ImpactRingBuffers {
-  QVRRingBuffer<CollectedVector, 1600> fast_acceleration;
+  QVRRingBuffer<CollectedVector, 1600> high_rate_acceleration;
   QVRRingBuffer<CollectedVector, 2500> acceleration, field;
   QVRRingBuffer<PressureSample, 2400> pressure;
   QVRRingBuffer<CollectedMotion, 5000> motion;
@@ -36,7 +36,7 @@ class ImpactCollection {
   // These functions add new entries. They must be called between begin_update() and end_update(), while the rings'
   // memory is powered.
   void begin_update();
-  void add_fast_acceleration(const AccelerometerSample& entry, u64 now);
+  void add_high_rate_acceleration(const AccelerometerSample& entry, u64 now);
   void add_acceleration(const AccelerometerSample& entry, u64 now);
   void add_magnetic_field(const CompassSample& entry, u64 now);
   void add_pressure(const PressureSample& entry, u64 now);
@@ -79,7 +79,7 @@ class ImpactCollection {
   Counts config_{.timeout = 96000}, remaining_ = config_;
   bool is_sending_ = false, restarts_ = false;
 
-  Stream fast_{TesselRecord::kFastAcceleration, 10, &Counts::fast_acceleration};
+  Stream fast_{TesselRecord::kFastAcceleration, 10, &Counts::high_rate_acceleration};
   Stream acceleration_{TesselRecord::kAcceleration, 10, &Counts::acceleration};
   Stream field_{TesselRecord::kMagneticField, 10, &Counts::field};
   Stream motion_{TesselRecord::kDeviceMotion, 5, &Counts::device_motion};

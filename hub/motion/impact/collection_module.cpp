@@ -15,7 +15,7 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
   void onSystemReady(RunLoop&, QVRHMXService& service) override {
     using Self = QVRHMXTesselCollector;
     service_ = &service;
-    fast_acceleration_.attach<&Self::on_fast_acceleration>(this);
+    high_rate_acceleration_.attach<&Self::on_high_rate_acceleration>(this);
     acceleration_.attach<&Self::on_acceleration>(this);
     field_.attach<&Self::on_magnetic_field>(this);
     pressure_.attach<&Self::on_pressure>(this);
@@ -44,7 +44,7 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
       if (on) (streams.skipToNewest(), ...);
       (streams.setEnabled(on), ...);
     };
-    change(axes_, field_, fast_acceleration_, motion_, acceleration_, pressure_);
+    change(axes_, field_, high_rate_acceleration_, motion_, acceleration_, pressure_);
     trigger_.setEnabled(on);
   }
 
@@ -60,14 +60,14 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
     is_dram_powered_ = true;
     now_ = HMX_get_time();
     collection_.begin_update();
-    for (QVREvent* const stream : std::initializer_list<QVREvent*>{&axes_, &field_, &fast_acceleration_,
+    for (QVREvent* const stream : std::initializer_list<QVREvent*>{&axes_, &field_, &high_rate_acceleration_,
                                                                    &motion_, &acceleration_, &pressure_})
       stream->handle();
     collection_.end_update();
     is_dram_powered_ = false;
   }
-  void on_fast_acceleration(const AccelerometerSample& entry) {
-    collection_.add_fast_acceleration(entry, now_);
+  void on_high_rate_acceleration(const AccelerometerSample& entry) {
+    collection_.add_high_rate_acceleration(entry, now_);
   }
   void on_acceleration(const AccelerometerSample& entry) { collection_.add_acceleration(entry, now_); }
   void on_magnetic_field(const CompassSample& entry) { collection_.add_magnetic_field(entry, now_); }
@@ -80,7 +80,7 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
   QVREventDramGroupDispatcher dispatcher_;
   u64 now_ = 0;
   bool is_dram_powered_ = false;
-  ChannelReader<AccelerometerSample> fast_acceleration_{channels::fast_accelerometer};
+  ChannelReader<AccelerometerSample> high_rate_acceleration_{channels::high_rate_accelerometer};
   ChannelReader<AccelerometerSample> acceleration_{channels::accelerometer};
   ChannelReader<CompassSample> field_{channels::compass};
   ChannelReader<PressureSample> pressure_{channels::pressure};

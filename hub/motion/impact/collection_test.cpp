@@ -20,7 +20,7 @@ struct ImpactCollectionTest : testing::Test, ImpactListener {
     for (; seconds; --seconds) {
       collection.begin_update();
       for (u32 i = 0; i < 800; ++i, now += kSecond / 800) {
-        collection.add_fast_acceleration({{}, now}, now);
+        collection.add_high_rate_acceleration({{}, now}, now);
         if (i % 8 == 0) {
           collection.add_acceleration({{}, now}, now);
           collection.add_magnetic_field({{}, 0, now}, now);

@@ -1,13 +1,13 @@
 // Messages between the host and the modules that detect and collect impacts. No impact is detected before the host has
 // sent GyroBiasFit (attitude/gyro_protocol.h), and there is no pressure before it has set the pressure sensor's
-// property kCompensation (hub/sensors/kinds/pressure.h).
+// property kPressureCompensation (hub/sensors/kinds/pressure.h).
 #pragma once
 #include <cstring>
 
 #include "common/types.h"
 
 struct ImpactCounts {  // number of entries to send, for each stream
-  s32 fast_acceleration, acceleration, pressure, device_motion, field, audio;
+  s32 high_rate_acceleration, acceleration, pressure, device_motion, field, audio;
   s32 timeout;  // the collection times out after this number of entries of the fast accelerometer
 };
 struct ImpactThresholds {

@@ -64,7 +64,7 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
   bool has_triggered_ = false;  // an impact was reported; others are ignored until ImpactCommand::kReset
   ImpactTrigger trigger_;
   TesselAxisEstimator axes_;
-  ChannelReader<AccelerometerSample> acceleration_{channels::fast_accelerometer, kMaxLatency};
+  ChannelReader<AccelerometerSample> acceleration_{channels::high_rate_accelerometer, kMaxLatency};
   ChannelReader<DeviceMotionSample> motion_{channels::device_motion, kMaxLatency};
 };
 

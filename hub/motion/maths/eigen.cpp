@@ -6,9 +6,9 @@ namespace {
 constexpr int kMaxSweeps = 10;
 
 template <u32 n>
-class Jacobi {
+class JacobiEigenSolver {
  public:
-  explicit Jacobi(const float (&matrix)[n * n]) {
+  explicit JacobiEigenSolver(const float (&matrix)[n * n]) {
     for (u32 row = 0; row < n; ++row) {
       for (u32 column = 0; column < n; ++column) m_[row][column] = matrix[row + n * column];
       result_.vectors[row][row] = 1;
@@ -100,7 +100,7 @@ EigenDecomposition3 sort_eigenvectors(const EigenDecomposition<3>& eigen, bool b
 
 template <u32 n>
 EigenDecomposition<n> decompose_symmetric_matrix(const float (&matrix)[n * n]) {
-  return Jacobi<n>(matrix).run();
+  return JacobiEigenSolver<n>(matrix).run();
 }
 template EigenDecomposition<3> decompose_symmetric_matrix<3>(const float (&)[9]);
 template EigenDecomposition<5> decompose_symmetric_matrix<5>(const float (&)[25]);

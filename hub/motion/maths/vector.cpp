@@ -2,7 +2,7 @@
 
 namespace {
 template <typename Operation>
-QVRMatrix3 matrix_of_elements(Operation operation) {
+QVRMatrix3 compute_matrix_by_element(Operation operation) {
   QVRMatrix3 result;
   for (u32 i = 0; i < 9; ++i) result.at[i] = operation(i);
   return result;
@@ -10,16 +10,16 @@ QVRMatrix3 matrix_of_elements(Operation operation) {
 }  // namespace
 
 QVRMatrix3 mat3Add(const QVRMatrix3& a, const QVRMatrix3& b) {
-  return matrix_of_elements([&](u32 i) { return a.at[i] + b.at[i]; });
+  return compute_matrix_by_element([&](u32 i) { return a.at[i] + b.at[i]; });
 }
 QVRMatrix3 mat3Sub(const QVRMatrix3& a, const QVRMatrix3& b) {
-  return matrix_of_elements([&](u32 i) { return a.at[i] - b.at[i]; });
+  return compute_matrix_by_element([&](u32 i) { return a.at[i] - b.at[i]; });
 }
 QVRMatrix3 mat3Scale(const QVRMatrix3& m, float s) {
-  return matrix_of_elements([&](u32 i) { return s * m.at[i]; });
+  return compute_matrix_by_element([&](u32 i) { return s * m.at[i]; });
 }
 QVRMatrix3 mat3Mul(const QVRMatrix3& a, const QVRMatrix3& b) {
-  return matrix_of_elements([&](u32 i) {
+  return compute_matrix_by_element([&](u32 i) {
     const u32 row = i % 3, column = i / 3;
     return a(row, 0) * b(0, column) + a(row, 1) * b(1, column) + a(row, 2) * b(2, column);
   });

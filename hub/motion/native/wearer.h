@@ -7,7 +7,7 @@
 
 class Wearer {
  public:
-  explicit Wearer(std::vector<soc::Wrist::Phase> phases, u32 seed = 1, soc::WatchPlacement worn = {})
+  explicit Wearer(std::vector<soc::Wrist::MovementPhase> phases, u32 seed = 1, soc::WatchPlacement worn = {})
       : wrist(std::move(phases), 0, worn), random_(seed) {}
 
   struct Sample {

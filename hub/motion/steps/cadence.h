@@ -31,7 +31,7 @@ class StepCadence {
   bool is_other_axis_better() const {
     return is_other_axis_better_;
   }  // whether another axis shows the steps better
-  const QVRSpectralPeak& axis_peak() const { return latest_peak(axis_); }
+  const QVRSpectralPeak& selected_axis_spectral_peak() const { return latest_peak(axis_); }
   const QVRSpectralPeak& candidate() const { return candidate_; }
   float period() const { return period_; }  // in seconds
   // Returns the ratio between the oscillation's magnitude and that of its harmonic at twice the frequency. If the ratio

@@ -15,7 +15,7 @@ u32 StepCounter::processSamples(u64 sample_period) {
   if (profile_.alternateProfile())
     strokes_.select_filter(cadence_.candidate());
   else
-    filter_.select_filter(cadence_.axis_peak().frequency);
+    filter_.select_filter(cadence_.selected_axis_spectral_peak().frequency);
   if (end > next_) arm_gate_.set_tilt(front_end_.tiltAngle(50, 0, next_, end - 1));
 
   for (s32 i = next_; i < end; ++i) {
@@ -92,7 +92,7 @@ void StepCounter::add(float value) {
 }
 
 bool StepCounter::is_slow_swing() const {
-  return cadence_.axis_peak().frequency < 1.2f && cadence_.consistentPeaks();
+  return cadence_.selected_axis_spectral_peak().frequency < 1.2f && cadence_.consistentPeaks();
 }
 
 bool StepCounter::has_timed_out() const {
@@ -196,7 +196,7 @@ u32 StepCounter::count_steps_in_swing(float expected, bool has_missed_step, u64 
       has_missed_step |= std::any_of(list.begin(), list.end(), is_slow_swing);
   }
   const bool is_arm = cadence_.harmonicRatio() >= 0.3f && seconds(time_ - last) >= 0.65f * expected &&
-                      cadence_.axis_peak().frequency <= 1.15f * cadence_.lowLimit();
+                      cadence_.selected_axis_spectral_peak().frequency <= 1.15f * cadence_.lowLimit();
   return (has_missed_step ? 2 : 1) * (is_arm ? 2 : 1);
 }
 

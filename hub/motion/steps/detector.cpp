@@ -102,7 +102,7 @@ void QVRStepDetector::measure_stride(u32 first, u32 samples) {
     variance += QVR_window_range_variance(axis, first, samples, 1 / static_cast<float>(samples));
   stride_.update_estimate(std::sqrt(variance / 3), stride_context_.running, profile_.userHeight,
                           front_end_.upward_thumb_component());
-  epoch_distance_ = stride_.adapted_length() * steps / 100;
+  epoch_distance_ = stride_.posture_corrected_length() * steps / 100;
 }
 
 void QVRStepDetector::add_epoch_to_totals() {

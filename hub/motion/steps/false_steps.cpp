@@ -35,7 +35,7 @@ bool QVRFalseStepFilter::evaluate(bool hadSteps, u8 energyClass, const StepProfi
   flags_ = 0;
   for (u32 i = 0; i < std::size(flag); ++i) flags_ |= flag[i] << i;
 
-  if (profile.is_workout()) return profile.has_false_steps(energyClass);
+  if (profile.is_workout()) return profile.expects_false_steps(energyClass);
   return (still_tilted_ && was_still_tilted && !is_often_stepping && !profile.alternateProfile()) ||
          (warning_level_ >= 2 && energyClass);
 }

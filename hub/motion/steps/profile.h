@@ -19,7 +19,7 @@ struct StepProfile {
   bool has_no_steps() const { return is_one_of({12, 19}); }
   bool is_workout() const { return workoutType; }
   // Returns whether steps are false if the arm vibrates in this way (see QVRStepDetector::classify_energy).
-  bool has_false_steps(u8 energy_class) const {
+  bool expects_false_steps(u8 energy_class) const {
     return has_no_steps() || (workoutType == 4 && energy_class == 1) || (workoutType == 5 && energy_class);
   }
 

@@ -14,7 +14,7 @@ void StrideLength::update_posture(bool is_stepping, bool had_steps, float upward
   } else if (++idle_epochs_ >= kForgotten) {
     vertical_carry_ = false;
     vertical_epochs_ = 0;
-    adapted_ = kDefaultLength;
+    posture_corrected_ = kDefaultLength;
   }
 }
 
@@ -35,7 +35,7 @@ void StrideLength::update_estimate(float deviation, bool is_running, float userH
   estimate_ = std::clamp(100 * (share * userHeight / 100 + shaking) + 0.5f, 0.f, kMax);
 
   float kept = 0;
-  if (vertical_carry_ && estimate_ < adapted_ && upward_thumb_component > 0.1f)
+  if (vertical_carry_ && estimate_ < posture_corrected_ && upward_thumb_component > 0.1f)
     kept = upward_thumb_component >= 0.6f ? 0.6f : std::min(1.65f - 1.75f * upward_thumb_component, 0.95f);
-  adapted_ = kept * adapted_ + (1 - kept) * estimate_;
+  posture_corrected_ = kept * posture_corrected_ + (1 - kept) * estimate_;
 }

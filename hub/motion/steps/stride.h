@@ -22,12 +22,12 @@ class StrideLength {
   void update_estimate(float deviation, bool is_running, float userHeight, float upward_thumb_component);
 
   float estimated_length() const { return estimate_; }  // step length of the last epoch, in centimetres
-  float adapted_length() const { return adapted_; }
+  float posture_corrected_length() const { return posture_corrected_; }
 
  private:
   static constexpr float kDefaultLength = 70.55f;
 
-  float estimate_ = 0, adapted_ = kDefaultLength;
+  float estimate_ = 0, posture_corrected_ = kDefaultLength;
   s32 vertical_epochs_ = 0, idle_epochs_ = 0;
   bool vertical_carry_ = false;
 };

@@ -53,12 +53,12 @@ void RangingClocks::add_hub_time_pair(u64 radio, u64 hub) {
   hub_.addTimeSyncEvent(radio, hub);
 }
 
-std::optional<RangingClocks::BluetoothTimePair> RangingClocks::add_radio_time(u64 ticks) {
+std::optional<RangingClocks::RadioBluetoothTimePair> RangingClocks::add_radio_time(u64 ticks) {
   _setPendingRadioTime(pending_.radio, ticks);
   return pop_time_pair();
 }
 
-std::optional<RangingClocks::BluetoothTimePair> RangingClocks::add_bluetooth_time(u64 microseconds) {
+std::optional<RangingClocks::RadioBluetoothTimePair> RangingClocks::add_bluetooth_time(u64 microseconds) {
   constexpr u64 kTimeout = 3'000'000;
   bluetooth_timeout_.signal_after(kTimeout);
   _setPendingRadioTime(pending_.bluetooth, microseconds);
@@ -82,10 +82,10 @@ bool RangingClocks::_isPendingPairMatched(PendingTimePair& pair) {
   return is_match;
 }
 
-std::optional<RangingClocks::BluetoothTimePair> RangingClocks::pop_time_pair() {
+std::optional<RangingClocks::RadioBluetoothTimePair> RangingClocks::pop_time_pair() {
   if (!_isPendingPairMatched(pending_)) return {};
   const PendingTimePair pair = std::exchange(pending_, {});
-  return BluetoothTimePair{pair.radio.value, pair.bluetooth.value};
+  return RadioBluetoothTimePair{pair.radio.value, pair.bluetooth.value};
 }
 
 void RangingClocks::_onBluetoothTimeSyncTimeout() {

@@ -22,12 +22,12 @@ class RangingClocks {
 
   // The Bluetooth controller and the radio observe the same event, but report it separately. These functions return the
   // pair once both times have arrived.
-  struct BluetoothTimePair {
+  struct RadioBluetoothTimePair {
     u64 radio, bluetooth;
   };
-  std::optional<BluetoothTimePair> add_radio_time(u64 ticks);
-  std::optional<BluetoothTimePair> add_bluetooth_time(u64 microseconds);
-  void add_bluetooth_time_pair(const BluetoothTimePair& pair) {
+  std::optional<RadioBluetoothTimePair> add_radio_time(u64 ticks);
+  std::optional<RadioBluetoothTimePair> add_bluetooth_time(u64 microseconds);
+  void add_bluetooth_time_pair(const RadioBluetoothTimePair& pair) {
     bluetooth_.addTimeSyncEvent(pair.radio, pair.bluetooth);
   }
 
@@ -44,7 +44,7 @@ class RangingClocks {
   };
   static void _setPendingRadioTime(ClockState& side, u64 value);
   static bool _isPendingPairMatched(PendingTimePair& pair);
-  std::optional<BluetoothTimePair> pop_time_pair();
+  std::optional<RadioBluetoothTimePair> pop_time_pair();
   void _onBluetoothTimeSyncTimeout();
 
   static constexpr double kMicrosecondsPerRadioTick = 1 / kRadioTicksPerMicrosecond;

@@ -58,7 +58,7 @@ enum JobOption : u32 {
 // - the status if the JobPool is full
 // Activity reports to the host list the jobs in the order of these kinds.
 #define ALL_JOB_KINDS(JOB_ENTRY)                                                                    \
-  JOB_ENTRY(generalized, nullptr, nullptr, 0, last_generalized_mode, -1, 0, IoStatus::no_resources) \
+  JOB_ENTRY(generalized, nullptr, nullptr, 0, max_generalized_mode, -1, 0, IoStatus::no_resources)  \
   JOB_ENTRY(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1,                         \
             kReservesSession | kReportsJobDetails, IoStatus::no_memory)                             \
   JOB_ENTRY(fira, "FiRa unicast job", "fira_unicast_jobs_", fira, fira, -1, kReportsJobDetails,     \

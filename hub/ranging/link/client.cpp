@@ -8,7 +8,7 @@
 #include "hub/framework/log.h"
 
 namespace {
-constexpr u32 kMaxTransferLength = 256 / sizeof(u32), kFrameCount = 8, kTimestampWords = 2;
+constexpr u32 kMaxTransferLength = 256 / sizeof(u32), kMaxStoredFrames = 8, kTimestampWords = 2;
 constexpr u32 kFrameWordCount = sizeof(RadioFrame) / sizeof(u32);
 // Memory that is shared with the sequencer. It occupies whole cache lines.
 template <u32 words>
@@ -19,7 +19,7 @@ struct alignas(64) SharedBuffer {
 SharedBuffer<kMaxTransferLength> program;
 SharedBuffer<kMaxTransferLength + kTimestampWords> results;
 SharedBuffer<kFrameWordCount> frame_program;
-SharedBuffer<kFrameCount*(kFrameWordCount + kTimestampWords)> frames;
+SharedBuffer<kMaxStoredFrames*(kFrameWordCount + kTimestampWords)> frames;
 
 constexpr HMXSequenceItem kFrameSequence[] = {read_bytes(sizeof(RadioFrame))};
 constexpr u32 register_address(u16 index) { return u32{index} << 8; }
@@ -62,7 +62,7 @@ KSQ_status KessaOSClientHmxScm::sendPacket(const KessaOSPacket& packet) {
 }
 
 void KessaOSClientHmxScm::start_receiving(RunLoopEventSource& frame_event) {
-  ranging_radio_port.startTriggered(HMXRegisterPort::kStreamChannel, kFrameSequence, kFrameCount,
+  ranging_radio_port.startTriggered(HMXRegisterPort::kStreamChannel, kFrameSequence, kMaxStoredFrames,
                                     frame_event);
 }
 bool KessaOSClientHmxScm::receive(RadioFrame& frame, u64* time) {

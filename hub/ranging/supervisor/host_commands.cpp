@@ -20,7 +20,7 @@ IoStatus reject_payload_size(Writer& reply, u64 size, u64 wanted) {
 
 // Calls `handle` with the packet if the data has the right size.
 template <typename Packet, typename Handler>
-IoStatus with_packet(Bytes data, Writer& reply, Handler handle) {
+IoStatus parse_and_handle_packet(Bytes data, Writer& reply, Handler handle) {
   return data.size() == sizeof(Packet) ? handle(Reader(data).read<Packet>())
                                        : reject_payload_size(reply, data.size(), sizeof(Packet));
 }
@@ -65,13 +65,15 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
     case kRangingEcho: reply.write_as_much_as_fits(data.data(), data.size()); return IoStatus::ok;
     case kForwardToRadio: return radio_.send_if_allowed(data, "sendCommand");
     case kNewServiceRequest:
-      return with_packet<ServiceRequest>(data, reply, [&](auto packet) { return request(packet, reply); });
+      return parse_and_handle_packet<ServiceRequest>(data, reply,
+                                                     [&](auto packet) { return request(packet, reply); });
     case kTriggerRangingStart:
-      return with_packet<RangingTrigger>(data, reply, [&](auto packet) { return trigger(packet, reply); });
+      return parse_and_handle_packet<RangingTrigger>(data, reply,
+                                                     [&](auto packet) { return trigger(packet, reply); });
     case kTriggerRangingStop:
-      return with_packet<u16>(data, reply, [&](u16 ticket) { return stop(ticket, reply); });
+      return parse_and_handle_packet<u16>(data, reply, [&](u16 ticket) { return stop(ticket, reply); });
     case kCancelServiceRequest:
-      return with_packet<u16>(data, reply, [&](u16 ticket) { return cancel(ticket, reply); });
+      return parse_and_handle_packet<u16>(data, reply, [&](u16 ticket) { return cancel(ticket, reply); });
     case kHelloCommand: return send_hello();
     case kGetPowerStatsCommand:
       return radio_.send_if_allowed(RadioQuery<kRadioPowerStatistics>(), "getPowerStats");
@@ -97,7 +99,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
     case kTovikDeleteKeys: return delete_keys(data);
     case kLPEMEnable: return enable_low_power_emission(data);
     case kTovikGetSessionStats: return report_session(data);
-    case kSendActivityReport: report_activity(); return IoStatus::ok;
+    case kSendActivityReport: report_ranging_activity(); return IoStatus::ok;
     case kConvertTime: return convert_time(data);
     case kEmulatedRhunePacket:
       if (data.size() == sizeof(EmulatedRadioPacket))
@@ -174,7 +176,7 @@ IoStatus VelkoBEVRhuneSupervisor::report_session(Bytes data) {
   return IoStatus::not_found;
 }
 
-void VelkoBEVRhuneSupervisor::report_activity() {
+void VelkoBEVRhuneSupervisor::report_ranging_activity() {
   RangingActivityReport report{.time = HMX_get_time()};
   for_each_job(
       [](void* context, BEVRhuneJob& job) {

@@ -231,7 +231,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_session_event(u32 id, const RhunePacket
     default: break;
   }
   if (!task->owner || (is_generalized_session_event(id) &&
-                       task->owner->request.kind > ServiceRequest::last_generalized_mode)) {
+                       task->owner->request.kind > ServiceRequest::max_generalized_mode)) {
     log_missing_job(id, ticket);
     return IoStatus::not_found;
   }

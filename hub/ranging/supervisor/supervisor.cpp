@@ -184,7 +184,7 @@ void VelkoBEVRhuneSupervisor::_cancelTimeSyncActivation() {
   if (!time_sync_users_) radio_.deactivateTimeSyncRoutine();
 }
 
-void VelkoBEVRhuneSupervisor::_onBluetoothTimeSyncPair(const RangingClocks::BluetoothTimePair& pair) {
+void VelkoBEVRhuneSupervisor::_onBluetoothTimeSyncPair(const RangingClocks::RadioBluetoothTimePair& pair) {
   clocks_.add_bluetooth_time_pair(pair);
   processPendingTimeSyncWork();
 }

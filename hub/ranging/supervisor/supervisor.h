@@ -58,7 +58,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   IoStatus delete_keys(Bytes data);
   IoStatus enable_low_power_emission(Bytes data);
   IoStatus report_session(Bytes data);
-  void report_activity();
+  void report_ranging_activity();
   IoStatus convert_time(Bytes data);
   IoStatus emulate_packet(const EmulatedRadioPacket& packet);
   void _resetJobs(bool is_host_asleep);
@@ -89,7 +89,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
 
   void _requestTimeSyncActivation();
   void _cancelTimeSyncActivation();
-  void _onBluetoothTimeSyncPair(const RangingClocks::BluetoothTimePair& pair);
+  void _onBluetoothTimeSyncPair(const RangingClocks::RadioBluetoothTimePair& pair);
   void processPendingTimeSyncWork();
   void report_missed_events();  // must be called when the host has woken up
   void _configureFWSleep(bool is_allowed);

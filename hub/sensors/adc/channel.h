@@ -6,9 +6,9 @@
 
 class ADCChannel final : public FervonSensor {
  public:
-  using IsEnabled = bool (*)();
+  using IsEnabledCallback = bool (*)();
 
-  constexpr ADCChannel(u32 priority, IsEnabled is_enabled, const char* error_text)
+  constexpr ADCChannel(u32 priority, IsEnabledCallback is_enabled, const char* error_text)
       : FervonSensor(controller_), priority_(priority), is_enabled_(is_enabled), error_text_(error_text) {}
 
   IoStatus init(RunLoop& main) override;
@@ -27,7 +27,7 @@ class ADCChannel final : public FervonSensor {
   IoStatus get_converter_property(u32 key, Writer& out);
 
   const u32 priority_;
-  const IsEnabled is_enabled_;
+  const IsEnabledCallback is_enabled_;
   const char* const error_text_;
   ServiceRecord* converter_ = nullptr;
   ControllerWithClientStorage<SensorController, 8> controller_{*this};

@@ -50,7 +50,7 @@ IoStatus ADCScheduler::reschedule() {
   return status == IoStatus::ok && was_running ? setEnabled(true) : status;
 }
 
-void ADCScheduler::notify_interval(u32 interval) {
+void ADCScheduler::notify_clients_of_interval(u32 interval) {
   notifyStateChange(interval, interval, kSingleSamples);
   if (selected_) selected_->sensor->notifyStateChange(interval, interval, kSingleSamples);
 }

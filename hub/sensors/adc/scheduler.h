@@ -24,7 +24,7 @@ class ADCScheduler : public SensorWithRegisterPort<FervonSensor, u16> {
 
   // Sets the input that setEnabled(true) selects.
   virtual void select_input(const VirtualChannel& channel) = 0;
-  void notify_interval(u32 interval);  // notifies the clients of the current interval
+  void notify_clients_of_interval(u32 interval);  // notifies the clients of the current interval
 
  private:
   IoStatus reschedule();

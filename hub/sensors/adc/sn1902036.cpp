@@ -94,7 +94,7 @@ IoStatus SN1902036::configureRate(u32 interval, u32, u32, u32) {
   if (rate.value != rates.report)
     if (const IoStatus status = configure(); status != IoStatus::ok) return status;
   conversions_.set_expected_period(rate.value);
-  notify_interval(rate.value);
+  notify_clients_of_interval(rate.value);
   return IoStatus::ok;
 }
 

@@ -170,7 +170,7 @@ void SensorController::deliverReport(const SensorReport& report, bool force, u32
 
 bool SensorController::needs_sample(const SensorClient& client, u64 time, bool force,
                                     u32 report_flags) const {
-  return force || report_flags & kWakeHost || test_mode == SensorTestMode::deliver_to_all ||
+  return force || report_flags & kWakeHost || test_mode == SensorTestMode::deliver_to_all_clients ||
          client.next_due < time || !has_flag(kDeliversOnlyWhenDue);
 }
 

@@ -81,7 +81,7 @@ class PipelineManager {
   void run(PipelineEvent& event);
 
   bool has_pipeline_stages() const { return stages_.first_or_null(); }
-  const HMX_buffer_geometry& event_geometry() const { return geometry_; }
+  const HMX_buffer_geometry& event_buffer_geometry() const { return geometry_; }
 
   // The following functions must be called after the stages or the reports have changed, before the next event.
   friend void HMX_pipeline_drop_queued(PipelineManager& pipeline);

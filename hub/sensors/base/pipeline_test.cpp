@@ -57,7 +57,7 @@ struct SensorPipeline : testing::Test {
   static std::string send(char name) {
     out.clear();
     alignas(4) std::array<std::byte, 64> buffer;
-    PipelineEvent event(pipeline.event_geometry(), buffer);
+    PipelineEvent event(pipeline.event_buffer_geometry(), buffer);
     const std::byte report[] = {static_cast<std::byte>(name)};
     event.write_report(report);
     pipeline.run(event);
@@ -67,8 +67,8 @@ struct SensorPipeline : testing::Test {
 };
 
 TEST_F(SensorPipeline, HasRoomForTheDataThatStagesAdd) {
-  EXPECT_EQ(pipeline.event_geometry().header_size, 2u);
-  EXPECT_EQ(pipeline.event_geometry().payload_size, 8u);
+  EXPECT_EQ(pipeline.event_buffer_geometry().header_size, 2u);
+  EXPECT_EQ(pipeline.event_buffer_geometry().payload_size, 8u);
 }
 
 TEST_F(SensorPipeline, KeepsTheOrderWhileStagesAreBusy) {

@@ -110,7 +110,7 @@ IoStatus FervonSensor::run() {
   if (!is_running_)
     if (const IoStatus status = power_up(); status != IoStatus::ok) return status;
   if (const IoStatus status = setActive(true); status != IoStatus::ok) return HMX_failure(status);
-  return apply_rates();
+  return apply_sample_rates();
 }
 
 // Handles the result of configuring the chip. A failed configuration is repeated, because most clients would not repeat
@@ -131,8 +131,8 @@ IoStatus FervonSensor::retry_if_failed(IoStatus status) {
   return status;
 }
 
-IoStatus FervonSensor::configure() { return retry_if_failed(apply_rates()); }
-IoStatus FervonSensor::apply_rates() {
+IoStatus FervonSensor::configure() { return retry_if_failed(apply_sample_rates()); }
+IoStatus FervonSensor::apply_sample_rates() {
   const IoStatus status = configureRate(rates.requested, rates.latency, mode_request_, rates.secondary);
   if (status != IoStatus::ok) return HMX_failure(status);
   rates.applied_latency = rates.latency;
@@ -315,7 +315,7 @@ void FervonSensor::submitReport(const SensorReport& report) {
 void FervonSensor::run_pipeline(Bytes report) {
   constexpr u32 kMaxEventSize = 256;
   if (!pipeline_.report_size) HMX_assert_fail_str("pipeline");
-  const HMX_buffer_geometry& geometry = pipeline_.event_geometry();
+  const HMX_buffer_geometry& geometry = pipeline_.event_buffer_geometry();
   alignas(PipelineEvent::Entry) std::byte buffer[kMaxEventSize];
   if (geometry.size > sizeof buffer) HMX_assert_fail(geometry.size);
   PipelineEvent event(geometry, std::span(buffer).first(geometry.size));

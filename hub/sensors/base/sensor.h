@@ -101,7 +101,7 @@ class FervonSensor : public HMXService {
   void announceBatchPeriod(u32 period);  // sends the batch period to all services
   void notifySampleTime(u64 time);       // sends the time of the FIFO's last sample to the service "systick"
   void discard_until(u64 time) { discard_until_ = time; }  // ignores samples until the chip has settled
-  // With a value other than 0 (property kUncalibratedDelivery), samples are delivered even without calibration.
+  // With a value other than 0 (property kDeliversUncalibratedSamples), samples are delivered even without calibration.
   void set_delivery_of_uncalibrated_samples(u32 flow);
   bool shouldEmit(u64 time);  // returns whether any client needs this sample
 
@@ -185,7 +185,7 @@ class FervonSensor : public HMXService {
   IoStatus run();
   IoStatus stop();
   IoStatus configure();
-  IoStatus apply_rates();
+  IoStatus apply_sample_rates();
   IoStatus retry_if_failed(IoStatus status);
   void retry_configuration() { ignore(updateReportState()); }
   IoStatus power_up();
@@ -211,7 +211,7 @@ class FervonSensor : public HMXService {
   Client test_client() const { return &samples_; }
   static void logNotification(void* sensor, const HMX_report& report);
 
-  IoStatus write_rates(Writer& out) const;
+  IoStatus write_sample_rates(Writer& out) const;
   IoStatus write_component_check_text(u32 section, Writer& out);
   IoStatus write_client_list(Bytes request, Writer& out);
   SensorClientInfo describe_client(const SensorClient& client);

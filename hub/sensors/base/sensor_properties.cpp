@@ -39,7 +39,7 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
     case kChipVersion + 1: return HMX_reply_string(out, device_.version);
     case kLatency: return HMX_reply_u32(out, rates.applied_latency);
     case kUnusedProperty: return HMX_reply_u32(out, 0);
-    case kSupportedRates: return write_rates(out);
+    case kSupportedRates: return write_sample_rates(out);
     case kFilterEnabled: return has(SensorController::kFilterSupported);
     case kIntervalCapped: return has(SensorController::kLimitsInterval);
     case kDeliversWhenDue: return has(SensorController::kDeliversOnlyWhenDue);
@@ -51,7 +51,7 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
     case kRegisterDump: return replyRegisterDump(out);
     case kFirstComponentCheckText ... kLastComponentCheckText:
       return write_component_check_text(key - kFirstComponentCheckText, out);
-    case kUncalibratedDelivery: return HMX_reply_u32(out, uncalibrated_delivery_);
+    case kDeliversUncalibratedSamples: return HMX_reply_u32(out, uncalibrated_delivery_);
     case kSupportedIntervals: return getIntervalTable(out);
     case kBatchPeriod: return HMX_reply_u32(out, rates.announced_batch_period);
     case kHostRequests:
@@ -63,7 +63,7 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
                              .host_interval = controller->requested_value(endpoint, SensorClient::kInterval),
                              .watermark = host_watermark_});
     case kTestMode: return HMX_reply_u32(out, static_cast<u32>(controller->test_mode));
-    case kModeRequest: return HMX_reply_u32(out, controller->modeRequest());
+    case kRequestedChipMode: return HMX_reply_u32(out, controller->modeRequest());
     case kUnknownSetting88: return HMX_reply_u32(out, setting88_);
     case kVendorNumber: return HMX_reply_u16(out, kGenericVendorNumber);
     case kProductNumber: return HMX_reply_u16(out, kGenericProductNumber);
@@ -72,7 +72,7 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
   }
 }
 
-IoStatus FervonSensor::write_rates(Writer& out) const {
+IoStatus FervonSensor::write_sample_rates(Writer& out) const {
   for (const auto& [interval, code] : intervals_)
     if (interval && interval <= 1'000'000 && !out.write(1'000'000 / interval)) return IoStatus::bad_argument;
   return IoStatus::ok;
@@ -145,9 +145,9 @@ IoStatus FervonSensor::setProperty(u32 key, Bytes data, Client client) {
     case kClientActive:
       if (!controller->set(client, SensorClient::kActive, value)) return HMX_failure(IoStatus::no_resources);
       return updateReportState();
-    case kUncalibratedDelivery: set_delivery_of_uncalibrated_samples(value); return IoStatus::ok;
+    case kDeliversUncalibratedSamples: set_delivery_of_uncalibrated_samples(value); return IoStatus::ok;
     case kTestMode: return set_test_mode(data);
-    case kModeRequest: controller->setModeRequest(static_cast<u8>(value), client); return update_mode();
+    case kRequestedChipMode: controller->setModeRequest(static_cast<u8>(value), client); return update_mode();
     case kUnknownSetting88: setting88_ = static_cast<u8>(value); return IoStatus::ok;
     case kModeOverride: mode_override_ = value; return update_mode();
     case kSampleInterval: return request_chip_sample_interval(value, client);

@@ -113,11 +113,11 @@ TEST_F(Sensor, IncrementsTheSequenceNumberForUndeliveredSamples) {
   native_reports.clear();
   native_run_for(50'000);
   EXPECT_TRUE(native_reports.empty());
-  EXPECT_EQ(set(kUncalibratedDelivery, 1), IoStatus::ok);
+  EXPECT_EQ(set(kDeliversUncalibratedSamples, 1), IoStatus::ok);
   native_run_for(50'000);
   EXPECT_EQ(native_reports.size(), 5u);
   hub_patch_calibrates.value = 1;
-  EXPECT_EQ(set(kUncalibratedDelivery, 0), IoStatus::ok);
+  EXPECT_EQ(set(kDeliversUncalibratedSamples, 0), IoStatus::ok);
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
 }
 
@@ -129,7 +129,7 @@ TEST_F(Sensor, ConfiguresTheChipForTheRequestedLatency) {
   EXPECT_EQ(sensor.configured, (FakeSensor::ConfiguredChip{10'000, 100'000, 0, 0}));
   EXPECT_EQ(second.set(kLatency, 20'000), IoStatus::ok);  // becomes 40 ms, the interval of this client
   EXPECT_EQ(sensor.configured, (FakeSensor::ConfiguredChip{10'000, 40'000, 0, 0}));
-  EXPECT_EQ(second.set(kModeRequest, 3), IoStatus::ok);
+  EXPECT_EQ(second.set(kRequestedChipMode, 3), IoStatus::ok);
   EXPECT_EQ(first.set(kSampleInterval, 1'000), IoStatus::ok);
   EXPECT_EQ(sensor.configured, (FakeSensor::ConfiguredChip{10'000, 40'000, 3, 1'000}));
   EXPECT_EQ(get(kLatency), 40'000u);

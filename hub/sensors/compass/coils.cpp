@@ -78,7 +78,7 @@ IoStatus Tld3170::test_coils(u8 first, u8 last) {
   IoStatus status = magnetize(first, last);
   if (status == IoStatus::ok) status = read(kFifo, marker);
   if (status == IoStatus::ok) status = read(kCoilResult, coil_result_);
-  const bool is_sound = marker == kNoFrameMarker && coil_result_ & wanted;
+  const bool is_sound = marker == kEmptyFifoMarker && coil_result_ & wanted;
   resume_measuring();
   return status == IoStatus::ok && !is_sound ? HMX_failure(IoStatus::error) : status;
 }
@@ -88,7 +88,7 @@ void Tld3170::resume_measuring() {
   const bool was_on = is_running();
   if (const IoStatus status = wake(); status != IoStatus::ok) ignore(HMX_failure(status));
   if (!was_on) return;
-  control_.mode = state() == kSingleSamples ? kMode2 : kMode1;
+  control_.mode = state() == kSingleSamples ? kSingleSampleMode : kBatchMode;
   if (const IoStatus status = write_control(); status != IoStatus::ok) ignore(HMX_failure(status));
   on_mode_changed(rates.report);
 }

@@ -81,7 +81,7 @@ IoStatus Hscdtd602a::setEnabled(bool on) {
   if (status == IoStatus::ok) status = write(kFifoControl, fifo_control_value());
   if (status != IoStatus::ok) return status;
   control_.rate = expected_rate_;
-  control_.mode = kMode1;
+  control_.mode = kBatchMode;
   return write_control();
 }
 
@@ -92,7 +92,7 @@ void Hscdtd602a::flush_fifo() {
 }
 
 void Hscdtd602a::on_mode_changed(u32 interval) {
-  if (control_.mode == kMode2) discard_samples_for(interval * 3 + interval / 2);
+  if (control_.mode == kSingleSampleMode) discard_samples_for(interval * 3 + interval / 2);
 }
 
 IoStatus Hscdtd602a::checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) {

@@ -93,7 +93,7 @@ IoStatus Magnetometer::configureRate(u32 interval, u32 latency, u32 mode, u32) {
   const ChipSetting& rate = lookupInterval(interval);
   const bool is_usual = mode == 0 || mode == kDefaultMode;
   const u8 before = control_.word;
-  control_.mode = is_usual ? kMode1 : kMode2;
+  control_.mode = is_usual ? kBatchMode : kSingleSampleMode;
   if (control_.word != before) {
     if (const IoStatus status = write_control(); status != IoStatus::ok) {
       control_.word = before;
@@ -199,7 +199,7 @@ void Magnetometer::process_frame(const Frame& frame, u64 time) {
 Magnetometer::FrameContent Magnetometer::classify_frame(const Frame& frame) {
   const FrameStatus status{frame.status};
   const FrameContent used = status.has_field ? FrameContent::good : FrameContent::empty;
-  if (frame.marker == kNoFrameMarker || is_all_ones(bytes_of(frame))) {
+  if (frame.marker == kEmptyFifoMarker || is_all_ones(bytes_of(frame))) {
     ++counters_.invalid;
     return FrameContent::bad;
   }
@@ -304,7 +304,7 @@ IoStatus Magnetometer::readChipState(Writer& out) {
   compass::Control control;
   if (const IoStatus status = read(compass::kControl, control.word); status != IoStatus::ok) return status;
   u32 state = 0;
-  if (control.mode == kMode1) state = kBatches;
-  if (control.mode == kMode2) state = kSingleSamples;
+  if (control.mode == kBatchMode) state = kBatches;
+  if (control.mode == kSingleSampleMode) state = kSingleSamples;
   return HMX_reply_u32(out, state);
 }

@@ -30,11 +30,11 @@ union Control {
   Field<u8, 4, 4> tests_coils;
 };
 constexpr u8 kPreservedBits = 0x20;  // bits of the control register that must not change
-enum Mode : u8 { kOff = 0, kMode1 = 1, kMode2 = 2 };
+enum Mode : u8 { kOff = 0, kBatchMode = 1, kSingleSampleMode = 2 };
 
 constexpr u8 kFifoOnBit = 0x40, kFifoResetBit = 0x80;
 constexpr u32 kWatermarkMask = 0x3F;
-constexpr u8 kNoFrameMarker = 0x7F;  // value of the first byte if there is no frame
+constexpr u8 kEmptyFifoMarker = 0x7F;  // value of the first byte if there is no frame
 
 struct Frame {
   u8 marker;

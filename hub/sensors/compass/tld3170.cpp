@@ -69,7 +69,7 @@ IoStatus Tld3170::begin_measuring() {
     return status;
   control_.word &= 0xF0;
   control_.rate = expected_rate_;
-  control_.mode = kMode1;
+  control_.mode = kBatchMode;
   return write_control();
 }
 
@@ -131,12 +131,12 @@ void Tld3170::systemReady(RunLoop& main) {
   Magnetometer::systemReady(main);
   battery_ = HMX_service_find_by_name("batt-adc");
   if (battery_)
-    read_battery_scale();
+    read_battery_adc_parameters();
   else
     HMX_log(kLogError, "Could not find %s service", "batt-adc");
 }
 
-void Tld3170::read_battery_scale() {
+void Tld3170::read_battery_adc_parameters() {
   const auto get = [this](u32 key, auto& value, const char* complaint) {
     Writer out(std::span(reinterpret_cast<u8*>(&value), sizeof value));
     if (HMX_service_get_property(battery_, key, out, this) != IoStatus::ok)

@@ -43,7 +43,7 @@ class Tld3170 final : public Magnetometer {
 
   // Functions that correct the samples for the magnetic field that the battery's current causes.
   void subscribe_to_battery(bool on);
-  void read_battery_scale();
+  void read_battery_adc_parameters();
   IoStatus set_battery_current(Bytes data);
 
   // Functions that test the coils (coils.cpp).

@@ -109,7 +109,7 @@ void FifoImu::set_power_bits(ImuPower& power, u32 parts) const {
   power.gyroscope = parts >> kGyroscope & 1;
 }
 
-IoStatus FifoImu::switch_power(u32 parts) {
+IoStatus FifoImu::set_powered_parts(u32 parts) {
   ImuPower power{registers_[model_.power]};
   set_power_bits(power, parts);
   if (const IoStatus status = registers_.write(model_.power, power.word); status != IoStatus::ok)
@@ -128,7 +128,7 @@ IoStatus FifoImu::switch_power(u32 parts) {
 IoStatus FifoImu::switchPart(u32 part, bool on) {
   const u32 parts = on ? powered_ | 1u << part : powered_ & ~(1u << part);
   if (parts != powered_)
-    if (const IoStatus status = switch_power(parts); status != IoStatus::ok) return HMX_failure(status);
+    if (const IoStatus status = set_powered_parts(parts); status != IoStatus::ok) return HMX_failure(status);
   notifies_batch_period_ = true;
   powered_ = parts;
   return IoStatus::ok;
@@ -166,15 +166,15 @@ u32 FifoImu::divisor(u32 interval) const {
   return ratio < 2 ? 1 : HMX_interval_table_ceil(model_.divisors, ratio).value;
 }
 
-IoStatus FifoImu::apply_rates(u32 code, u32 latency) {
-  IoStatus status = write_rates(code);
+IoStatus FifoImu::apply_sample_rates(u32 code, u32 latency) {
+  IoStatus status = write_sample_rates(code);
   if (status == IoStatus::ok) status = update_fifo_settings(latency);
   if (status != IoStatus::ok) return HMX_failure(status);
   notify_sensors();
   return IoStatus::ok;
 }
 
-IoStatus FifoImu::write_rates(u32 code) {
+IoStatus FifoImu::write_sample_rates(u32 code) {
   ImuPower power{registers_[model_.power]};
   ImuDecimation decimation{registers_[model_.decimation]};
   const auto code_of = [this](u32 divisor) {
@@ -251,7 +251,7 @@ IoStatus FifoImu::restart_fifo() {
   return status == IoStatus::ok ? registers_.write(model_.watermark, watermark | kFifoEnableBit) : status;
 }
 
-void FifoImu::restart_fifo_frames() {
+void FifoImu::restart_fifo_reading() {
   if (const IoStatus status = restart_fifo(); status != IoStatus::ok) ignore(HMX_failure(status));
   fifo_.arm();
   notify_batch_period();
@@ -259,7 +259,7 @@ void FifoImu::restart_fifo_frames() {
 
 bool FifoImu::apply_watermark() {
   const bool is_new = fifo_.apply_pending_watermark();
-  if (is_new) restart_fifo_frames();
+  if (is_new) restart_fifo_reading();
   return is_new;
 }
 
@@ -270,7 +270,7 @@ void FifoImu::recover_silent_chip() {
   if (const IoStatus status = restoreRegisters(kAccelerometer, true); status != IoStatus::ok)
     return ignore(HMX_failure(status));
   fifo_.apply_pending_watermark();
-  restart_fifo_frames();
+  restart_fifo_reading();
 }
 
 bool FifoImu::drainFifo() {

@@ -19,7 +19,7 @@ struct ImuModel {
     u32 number = 0, mask = 0;
     ChipSettings codes = {};  // empty: the chip has no such setting
   };
-  struct Part {
+  struct SensorSettings {
     Setting range, filter, mode;
   };
 
@@ -31,7 +31,7 @@ struct ImuModel {
   ChipSettings intervals;
   std::span<const u32> rates;  // in hertz, indexed by the code in each entry; unknown codes count as code 0
   ChipSettings divisors;
-  Part parts[HMXImuDriver::kPartCount];
+  SensorSettings parts[HMXImuDriver::kPartCount];
 };
 
 constexpr Axes widen_axes(const std::array<s16, 3>& axes) { return {axes[0], axes[1], axes[2]}; }
@@ -112,9 +112,11 @@ class FifoImu : public HMXImuDriver {
   virtual void on_time_base_changed();
   // Notifies a part's clients of its report interval and sample interval.
   virtual void notify_clients_of_sample_intervals(InertialSensor& sensor, u32 divisor) const {
-    sensor.notifyStateChange(divisor * base_interval_, base_interval_, sensor_state_for(divisor));
+    sensor.notifyStateChange(divisor * base_interval_, base_interval_, sensor_state_for_divisor(divisor));
   }
-  static HMX_sensor_state sensor_state_for(u32 divisor) { return divisor == 1 ? kSingleSamples : kBatches; }
+  static HMX_sensor_state sensor_state_for_divisor(u32 divisor) {
+    return divisor == 1 ? kSingleSamples : kBatches;
+  }
 
   InertialSensor& sensor(u32 part) {
     return part == kGyroscope ? static_cast<InertialSensor&>(gyroscope_) : accelerometer_;
@@ -147,11 +149,11 @@ class FifoImu : public HMXImuDriver {
   void update_sample_intervals(u32 value);
   u32 divisor(u32 interval) const;
   // `code` selects the chip's rate; the sensors' rates follow from their divisors.
-  IoStatus apply_rates(u32 code, u32 latency);
+  IoStatus apply_sample_rates(u32 code, u32 latency);
 
   IoStatus restart_fifo();
-  void restart_fifo_frames();  // restarts the FIFO, so that a new watermark takes effect
-  bool apply_watermark();      // returns whether there was a new watermark
+  void restart_fifo_reading();  // restarts the FIFO, so that a new watermark takes effect
+  bool apply_watermark();       // returns whether there was a new watermark
   void notify_batch_period();
 
   struct DrainedBatch {
@@ -182,8 +184,8 @@ class FifoImu : public HMXImuDriver {
 
  private:
   bool has_lost_settings();
-  IoStatus switch_power(u32 parts);
-  IoStatus write_rates(u32 code);
+  IoStatus set_powered_parts(u32 parts);
+  IoStatus write_sample_rates(u32 code);
   IoStatus update_fifo_settings(u32 latency);
   void notify_sensors();
   bool drainFifo();

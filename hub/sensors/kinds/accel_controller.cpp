@@ -13,7 +13,8 @@ constexpr float kWeakFilterDenominator[] = {-1.454243541f, 0.574061930f};
 constexpr FilterDesign kSteepFilterDesign{kSteepFilterNumerator, kSteepFilterDenominator, 16},
     kWeakFilterDesign{kWeakFilterNumerator, kWeakFilterDenominator, 8};
 
-constexpr u32 kMaxFilteredInterval = 1250;  // in microseconds; samples with longer intervals are not filtered
+// In microseconds. Samples with longer intervals are not filtered.
+constexpr u32 kMaxFilteredSampleInterval = 1250;
 }  // namespace
 
 void AccelController::select_filter(bool steep) {
@@ -36,11 +37,11 @@ IoStatus AccelController::getProperty(u32 key, Writer& out) {
 
 u32 AccelController::requestedInterval() {
   const u32 requested = SensorController::requestedInterval();
-  return has_flag(kLimitsInterval) ? std::min(requested, kMaxFilteredInterval) : requested;
+  return has_flag(kLimitsInterval) ? std::min(requested, kMaxFilteredSampleInterval) : requested;
 }
 
 void AccelController::on_interval_changed(u32 interval) {
-  const bool on = interval && interval <= kMaxFilteredInterval && has_flag(kFilterSupported);
+  const bool on = interval && interval <= kMaxFilteredSampleInterval && has_flag(kFilterSupported);
   if (on && !has_flag(kFilterRunning)) filter_.reset();
   set(kFilterRunning, on);
 }

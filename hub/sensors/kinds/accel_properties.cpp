@@ -26,7 +26,7 @@ IoStatus Accel::getProperty(u32 key, Writer& out, Client client) {
 // accelerometer finds its own factors by its tag.
 IoStatus Accel::set_scale_factors(Reader data) {
   enum RequestFormat : u32 { kFirstFactor = 1, kBothFactors, kFactorsByTag };
-  struct Part {
+  struct TaggedScaleFactors {
     u32 tag, a, b, unused;
   };
   if (!scale_factors_.b) return HMX_failure(IoStatus::bad_argument);
@@ -37,8 +37,8 @@ IoStatus Accel::set_scale_factors(Reader data) {
   } else if (form == kBothFactors) {
     wanted = data.read<ScaleFactors>();
   } else if (form == kFactorsByTag) {
-    const auto parts = data.read<std::array<Part, 2>>();
-    const auto own = std::ranges::find(parts, record->tag, &Part::tag);
+    const auto parts = data.read<std::array<TaggedScaleFactors, 2>>();
+    const auto own = std::ranges::find(parts, record->tag, &TaggedScaleFactors::tag);
     if (own == parts.end()) return HMX_failure(IoStatus::bad_argument);
     wanted = {own->a, own->b};
   } else {

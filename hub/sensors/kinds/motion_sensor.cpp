@@ -267,12 +267,12 @@ struct [[gnu::packed]] HostTestValue {
     switch (kind) {
       case kOff: setting.source = HMX_test_value::none; return;
       case kUniformNoise:
-        setting.source = HMX_test_value::uniform;
+        setting.source = HMX_test_value::uniform_noise;
         setting.value = first_value;
         setting.range = static_cast<u32>(std::max(second, 0));
         return;
       case kGaussianNoise:
-        setting.source = HMX_test_value::gaussian;
+        setting.source = HMX_test_value::gaussian_noise;
         setting.value = first_value;
         setting.sigma = second_value;
         return;

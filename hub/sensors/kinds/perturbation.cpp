@@ -8,12 +8,12 @@
 namespace {
 float generate_value(const HMX_test_value& setting) {
   switch (setting.source) {
-    case HMX_test_value::uniform: {
+    case HMX_test_value::uniform_noise: {
       if (!setting.range) return 0;
       const s64 random = std::abs(s64{static_cast<s32>(HMX_lcg_next())}) % setting.range - setting.range / 2;
       return static_cast<float>(random) / 65536 + setting.value;
     }
-    case HMX_test_value::gaussian: return HMX_random_gaussian(setting.value, setting.sigma);
+    case HMX_test_value::gaussian_noise: return HMX_random_gaussian(setting.value, setting.sigma);
     case HMX_test_value::constant: return setting.value;
     default: return 0;
   }

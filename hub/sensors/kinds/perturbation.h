@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 struct HMX_test_value {
-  enum Source : u32 { none, uniform, gaussian, constant };
+  enum Source : u32 { none, uniform_noise, gaussian_noise, constant };
   enum Operation : u32 { replace, add, multiply };
 
   Source source = none;

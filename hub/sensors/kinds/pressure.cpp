@@ -22,9 +22,9 @@ namespace {
 // Converts a property number of the host to the controller's property number.
 u32 to_controller_property(u32 key) {
   switch (key) {
-    case kCompensation: return PressureController::kConfiguration;
-    case kCompensationEnabled: return PressureController::kIsEnabled;
-    case kCompensationSupported: return PressureController::kIsSupported;
+    case kPressureCompensation: return PressureController::kConfiguration;
+    case kPressureCompensationEnabled: return PressureController::kIsEnabled;
+    case kPressureCompensationSupported: return PressureController::kIsSupported;
     default: return PressureController::kIsActive;
   }
 }
@@ -39,10 +39,10 @@ IoStatus Pressure::getProperty(u32 key, Writer& out, Client client) {
     case kPressureChipRecord: return getChipRecord(out);
     case kUnknownPressureSetting209: return reply_number(out, &Pressure::getChipValue209);
     case kUnknownPressureSetting210: return reply_number(out, &Pressure::getChipValue210);
-    case kCompensation:
-    case kCompensationEnabled:
-    case kCompensationSupported:
-    case kCompensationActive: return controller->getProperty(to_controller_property(key), out);
+    case kPressureCompensation:
+    case kPressureCompensationEnabled:
+    case kPressureCompensationSupported:
+    case kPressureCompensationActive: return controller->getProperty(to_controller_property(key), out);
     default: return FervonSensor::getProperty(key, out, client);
   }
 }
@@ -68,8 +68,8 @@ IoStatus Pressure::setProperty(u32 key, Bytes data, Client client) {
       return if_complete([&] { return set_output_mode(value ? OutputMode::raw : OutputMode::processed); });
     case kUnknownPressureSetting209: return if_complete([&] { return setChipValue209(value); });
     case kUnknownPressureSetting210: return if_complete([&] { return setChipValue210(value); });
-    case kCompensation:
-    case kCompensationEnabled: return controller->setProperty(to_controller_property(key), data);
+    case kPressureCompensation:
+    case kPressureCompensationEnabled: return controller->setProperty(to_controller_property(key), data);
     default: return FervonSensor::setProperty(key, data, client);
   }
 }

@@ -12,10 +12,10 @@ enum PressureProperty : u32 {
   kUnknownPressureSetting210 = 210,
   // Value: PressureCompensation. Until the host has set it, the vertical filter and the recordings of impacts get no
   // pressure. The next three properties also belong to the compensation.
-  kCompensation = 211,
-  kCompensationEnabled = 213,
-  kCompensationSupported = 214,
-  kCompensationActive = 215,
+  kPressureCompensation = 211,
+  kPressureCompensationEnabled = 213,
+  kPressureCompensationSupported = 214,
+  kPressureCompensationActive = 215,
 };
 
 class Pressure : public FervonSensor {

@@ -35,7 +35,7 @@ IoStatus set(u32 key, const T& value) {
 struct PressureCompensationTest : testing::Test {
   PressureCompensationTest() {
     native_start_services();
-    EXPECT_EQ(set(kCompensation, PressureCompensation{0, {65'536'000, 0, 0}, {}}), IoStatus::ok);
+    EXPECT_EQ(set(kPressureCompensation, PressureCompensation{0, {65'536'000, 0, 0}, {}}), IoStatus::ok);
     EXPECT_EQ(set(kRawOutput, 0), IoStatus::ok);
     EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
     native_reports.clear();
@@ -114,13 +114,13 @@ TEST_F(PressureCompensationTest, DeliversWaitingSamplesWhenCompensationStops) {
   EXPECT_EQ(set(kRawOutput, 1), IoStatus::ok);
   EXPECT_EQ(take().size(), 4u);
   EXPECT_FALSE(accel.is_on);
-  EXPECT_EQ(get_property(pressure.record, kCompensationActive), 0u);
+  EXPECT_EQ(get_property(pressure.record, kPressureCompensationActive), 0u);
   press(100'000);
   EXPECT_EQ(native_reports.size(), 1u) << "as it is";
-  EXPECT_EQ(set(kCompensationEnabled, 0), IoStatus::ok);
+  EXPECT_EQ(set(kPressureCompensationEnabled, 0), IoStatus::ok);
   EXPECT_EQ(set(kRawOutput, 0), IoStatus::ok);
   EXPECT_FALSE(accel.is_on);
-  EXPECT_EQ(set(kCompensationEnabled, 1), IoStatus::ok);
+  EXPECT_EQ(set(kPressureCompensationEnabled, 1), IoStatus::ok);
   EXPECT_EQ(set(kRawOutput, 0), IoStatus::ok);
   EXPECT_TRUE(accel.is_on);
   EXPECT_EQ(set(kUncorrected, 1), IoStatus::ok);

@@ -103,10 +103,10 @@ IoStatus AmbientLight::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {
     case kLightRawMode: return HMX_reply(out, rawMode);
     case kGainControl: return HMX_reply(out, gainControl);
-    case kLightVendor: return HMX_reply_string(out, device_.vendor);
-    case kLightChipId: return HMX_reply_u32(out, device_.id);
+    case kLightSensorVendor: return HMX_reply_string(out, device_.vendor);
+    case kLightSensorChipId: return HMX_reply_u32(out, device_.id);
     case kTag: return HMX_reply_u32(out, record->tag);
-    case kApMode: return HMX_reply(out, apMode);
+    case kHostRequestedMode: return HMX_reply(out, apMode);
     default: return HMXService::getProperty(key, out, client);
   }
 }
@@ -149,7 +149,7 @@ IoStatus AmbientLight::setProperty(u32 key, Bytes data, Client client) {
       ALS_LOG("%s: Recieve calibration data.", "setProperty");
       set_primary_client(client);
       return applyCalibration(data);
-    case kApMode:
+    case kHostRequestedMode:
       ALS_LOG("%s: AP requested mode %d, current = %d", "setProperty", value, apMode);
       apMode = static_cast<u8>(value);
       return IoStatus::ok;

@@ -100,7 +100,8 @@ IoStatus Ct836::begin(u32 interval) {
 // Sets the interval at which samples are expected. It is 0 (none are expected) while the chip is off, and in one-shot
 // mode, in which the chip only measures on request.
 void Ct836::update_expected_sample_period() {
-  samples_.set_expected_period(mode_ == kOff || is_one_shot_mode_ ? 0 : light_period(period_code_));
+  samples_.set_expected_period(mode_ == kOff || is_one_shot_mode_ ? 0
+                                                                  : light_measurement_period(period_code_));
 }
 
 // Restarts the chip after it did not answer, because it may have lost its settings.
@@ -109,7 +110,7 @@ void Ct836::restart() {
 }
 
 IoStatus Ct836::setInterval(u32 interval) {
-  period_code_ = light_period_code(interval);
+  period_code_ = light_measurement_period_code(interval);
   interval_ = interval * 1000;
   update_expected_sample_period();
   return write(kPeriod, period_code_);

@@ -3,7 +3,8 @@
 #include <algorithm>
 
 namespace {
-constexpr u32 kCycleTime = 2780, kMaxIntegrationCycles = 256;  // `kCycleTime` in microseconds
+constexpr u32 kIntegrationCycleTime = 2780,
+              kMaxIntegrationCycles = 256;  // `kIntegrationCycleTime` in microseconds
 constexpr u16 kGainSwitchedFlag = 0x8000;
 constexpr u8 kLowestGain = 3;
 
@@ -11,17 +12,19 @@ s32 reference_cycles(u32 interval) {
   constexpr u32 kMaxTime = 711'680;
   const u32 time = interval * 1000;
   return static_cast<s32>(time >= kMaxTime ? kMaxIntegrationCycles - 1
-                                           : (time + kCycleTime / 2) / kCycleTime);
+                                           : (time + kIntegrationCycleTime / 2) / kIntegrationCycleTime);
 }
 }  // namespace
 
-u8 light_period_code(u32 interval) {
+u8 light_measurement_period_code(u32 interval) {
   constexpr u32 kMaxTime = 710'290;
   const u32 time = interval * 1000;
-  return static_cast<u8>(time >= kMaxTime ? 1 : kMaxIntegrationCycles - (time + kCycleTime / 2) / kCycleTime);
+  return static_cast<u8>(time >= kMaxTime ? 1
+                                          : kMaxIntegrationCycles -
+                                                (time + kIntegrationCycleTime / 2) / kIntegrationCycleTime);
 }
 
-u32 light_period(u8 code) { return (kMaxIntegrationCycles - code) * kCycleTime; }
+u32 light_measurement_period(u8 code) { return (kMaxIntegrationCycles - code) * kIntegrationCycleTime; }
 
 LightLevel compute_light_level(const LightCalibration& calibration, const LightMeasurement& measurement) {
   LightLevel level{.lux = 0,

@@ -41,5 +41,5 @@ constexpr u32 kMaxLux = 100'000;  // this value also means that the sensor has o
 LightLevel compute_light_level(const LightCalibration& calibration, const LightMeasurement& measurement);
 
 // Returns the chip's code for a duration; `interval` is in milliseconds.
-u8 light_period_code(u32 interval);
-u32 light_period(u8 code);  // returns the duration in microseconds
+u8 light_measurement_period_code(u32 interval);
+u32 light_measurement_period(u8 code);  // returns the duration in microseconds

@@ -36,9 +36,9 @@ TEST(Lux, DependOnCountsTimeAndGain) {
 }
 
 TEST(LightSensorInterval, IsRoundedToWholeCyclesOfTheChip) {
-  EXPECT_EQ(light_period_code(43), 241);
-  EXPECT_EQ(light_period_code(59), 235);
-  EXPECT_EQ(light_period_code(800), 1);
+  EXPECT_EQ(light_measurement_period_code(43), 241);
+  EXPECT_EQ(light_measurement_period_code(59), 235);
+  EXPECT_EQ(light_measurement_period_code(800), 1);
 }
 
 TEST(LightMedian, SmoothsExceptForStrongIncreases) {

@@ -30,7 +30,7 @@ class TempService final : public HMXService {
     constexpr u8 kHead[] = {0x06, 0x00, 0xFF, 0x95, 0x01, 0x15, 0x00,
                             0x26, 0xFF, 0x00, 0x09, 0x55, 0xA1, 0x01};
     out.write(kHead);
-    for (const u8 report : {kPackage, kRadio, kController})
+    for (const u8 report : {kChipPackageBatch, kRadioBatch, kSystemControllerBatch})
       out.write(std::array<u8, 10>{0x09, report, 0x85, report, 0x76, 0x80, 0x04, 0x82, 0x22, 0x01});
     out.write(u8{0xC0});
     return out.fits() ? IoStatus::ok : IoStatus::bad_argument;
@@ -74,7 +74,7 @@ class TempService final : public HMXService {
 
  private:
   enum ReportId : u8 { kAvailableStreams = 1, kMode = 2, kEnabledStreams = 3, kTime = 14, kVersionText = 15 };
-  enum Batch : u8 { kPackage = 0x32, kRadio, kController };
+  enum Batch : u8 { kChipPackageBatch = 0x32, kRadioBatch, kSystemControllerBatch };
   static constexpr u32 kTickRate = 24'000'000;
 
   static IoStatus refuse(const char* condition, IoStatus status = IoStatus::bad_argument) {
@@ -93,8 +93,8 @@ class TempService final : public HMXService {
     return IoStatus::ok;
   }
 
-  ChipTemperatureStream package_{kPackage, "sip-temp"}, radio_{kRadio, "bcm-temp"};
-  SmcValueStream controller_{kController};
+  ChipTemperatureStream package_{kChipPackageBatch, "sip-temp"}, radio_{kRadioBatch, "bcm-temp"};
+  SmcValueStream controller_{kSystemControllerBatch};
   const std::array<TemperatureStream*, 3> streams_{&package_, &radio_, &controller_};
   u8 available_ = 0, mode_ = 0, enabled_ = 0;
 };

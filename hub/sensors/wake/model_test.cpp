@@ -43,13 +43,13 @@ TEST(MotionStatistics, DescribeTheNewestAccelerations) {
 }
 
 // Returns how long the host is woken while the wearer moves, in seconds.
-double time_awake(const std::vector<Wrist::Phase>& phases) {
+double time_awake(const std::vector<Wrist::MovementPhase>& phases) {
   AccelerationStatistics statistics;
   WakePolicy policy;
   Wearer wearer(phases);
   u32 samples = 0;
   double seconds = 0;
-  for (const Wrist::Phase& phase : phases) seconds += phase.seconds;
+  for (const Wrist::MovementPhase& phase : phases) seconds += phase.seconds;
   wearer.simulate(seconds, [&](const Wearer::Sample& sample) {
     const auto [x, y, z] = sample.acceleration;
     statistics.add({x, y, z});

@@ -22,10 +22,10 @@ constexpr u32 kWindowsByAscendingLength[] = {k10Samples,  k20Samples,  k50Sample
                                              k100Samples, k120Samples, k150Samples};
 constexpr struct {
   u32 a, b;
-} kComparedWindows[] = {{k100Samples, k150Samples}, {k10Samples, k100Samples}, {k10Samples, k150Samples},
-                        {k10Samples, k20Samples},   {k10Samples, k50Samples},  {k20Samples, k100Samples},
-                        {k20Samples, k150Samples},  {k20Samples, k50Samples},  {k50Samples, k100Samples},
-                        {k50Samples, k150Samples}};
+} kComparedWindowPairs[] = {{k100Samples, k150Samples}, {k10Samples, k100Samples}, {k10Samples, k150Samples},
+                            {k10Samples, k20Samples},   {k10Samples, k50Samples},  {k20Samples, k100Samples},
+                            {k20Samples, k150Samples},  {k20Samples, k50Samples},  {k50Samples, k100Samples},
+                            {k50Samples, k150Samples}};
 
 // Index of the first feature of each kind. Most kinds have a group of features for each axis.
 constexpr u32 kMeanFeatureIndices[] = {0, 7, 14}, kMagnitudeFeatureIndex = 21,
@@ -92,8 +92,8 @@ void AccelerationStatistics::update_means(const Axis& axis, u32 axis_index) {
     const float deviation = variance < kMinVariance ? 0 : static_cast<float>(std::sqrt(variance));
     deviation_logarithms[i] = std::log(kMin + deviation);
   }
-  for (u32 i = 0; i < std::size(kComparedWindows); ++i) {
-    const auto [a, b] = kComparedWindows[i];
+  for (u32 i = 0; i < std::size(kComparedWindowPairs); ++i) {
+    const auto [a, b] = kComparedWindowPairs[i];
     features_[kIndicesOfMeanRatioFeatures[axis_index] + 2 * i] =
         saturated(kFixedPointOne * (mean_logarithms[a] - mean_logarithms[b]));
     features_[kIndicesOfMeanRatioFeatures[axis_index] + 2 * i + 1] =

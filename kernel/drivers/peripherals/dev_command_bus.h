@@ -71,7 +71,7 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
 
   // The events of the last transfer; defined in command_bus_registers.h.
   u32 events() const { return events_; }
-  u32 interrupts() const { return interrupts_; }
+  u32 interrupt_count() const { return interrupts_; }
 
   // Writes a crash log section with the name and four registers.
   static u32 write_crashlog(void* bus, u8* output, u32 capacity);

@@ -134,13 +134,13 @@ KSQ_status PinController::get_level(u32 pin, u8* level) {
   return KSQ_ST_OK;
 }
 
-KSQ_status PinController::set_interrupt_masked(u32 pin, u32 is_off) {
+KSQ_status PinController::set_interrupt_masked(u32 pin, u32 is_masked) {
   const InterruptGuard off;
   Interrupt* const interrupt = find(pin);
   if (!interrupt) return KSQ_ST_INVALID;
-  interrupt->is_off = is_off;
+  interrupt->is_masked = is_masked;
   KSQ_timer_cancel(&interrupt->settled);
-  set_mode(pin, is_off ? kInterruptMaskedMode : interrupt->pin_mode);
+  set_mode(pin, is_masked ? kInterruptMaskedMode : interrupt->pin_mode);
   return KSQ_ST_OK;
 }
 
@@ -165,7 +165,7 @@ PinController::Interrupt* PinController::allocate_interrupt(u32 pin, u8 pin_mode
   KSQ_timer_cancel(&taken->settled);
   static_cast<KSQ_pin_interrupt&>(*taken) = descriptor;
   taken->in_use = true;
-  taken->is_off = false;
+  taken->is_masked = false;
   taken->pin = pin;
   taken->pin_mode = pin_mode;
   return taken;
@@ -224,7 +224,7 @@ void PinController::handle_group_interrupt(u32 group) {
       Interrupt* const interrupt = find(kPinsPerBank * bank + number);
       if (interrupt) start_debounce(*interrupt);
       write(*this, Pending{1u << number}, at(group, bank));
-      if (interrupt && !interrupt->is_off) interrupt->handler(interrupt->context);
+      if (interrupt && !interrupt->is_masked) interrupt->handler(interrupt->context);
     }
   }
 }
@@ -233,7 +233,7 @@ void PinController::handle_group_interrupt(u32 group) {
 // would otherwise trigger it again immediately.
 void PinController::start_debounce(Interrupt& interrupt) {
   const bool is_by_level = interrupt.pin_mode == KSQ_PIN_IS_HIGH || interrupt.pin_mode == KSQ_PIN_IS_LOW;
-  if (interrupt.is_off || (interrupt.mode != KSQ_PIN_BOUNCES && !is_by_level)) return;
+  if (interrupt.is_masked || (interrupt.mode != KSQ_PIN_BOUNCES && !is_by_level)) return;
   set_mode(interrupt.pin, kInterruptMaskedMode);
   interrupt.settled.argument = &interrupt;
   interrupt.settled.callback = [](void* argument) {

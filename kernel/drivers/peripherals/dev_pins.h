@@ -66,14 +66,14 @@ struct PinController : KSQ_dev_handle, PinSettings {
   KSQ_status set_level(u32 pin, u32 level);
   KSQ_status get_level(u32 pin, u8* level);
   // Switches a pin's interrupts off or on. The pin must have been configured with an interrupt mode.
-  KSQ_status set_interrupt_masked(u32 pin, u32 is_off);
+  KSQ_status set_interrupt_masked(u32 pin, u32 is_masked);
 
  private:
   static constexpr u32 kMaxInterrupts = 10, kNoGroup = 7;
 
   struct Interrupt : KSQ_pin_interrupt {
     PinController* controller;
-    bool in_use, is_off;
+    bool in_use, is_masked;
     u32 pin;
     u8 pin_mode;
     _ksq_timer_call settled;

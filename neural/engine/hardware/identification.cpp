@@ -7,14 +7,14 @@
 #include "neural/framework/platform/platform_environment.h"
 
 namespace {
-union Identification {
+union ChipIdentification {
   static constexpr u32 offset = 0;
   u32 word = 0;
   Field32<16, 31> chip;
 };
-Identification read_identification() {
+ChipIdentification read_chip_identification() {
   static const Registers registers = map_registers(neural_core_registers);
-  return read<Identification>(registers);
+  return read<ChipIdentification>(registers);
 }
 
 struct Chip {
@@ -23,7 +23,7 @@ struct Chip {
 Chip identify_chip() {
   static constexpr Chip kChips[] = {{8, 9, 0},   {9, 11, 0},  {11, 10, 1}, {12, 12, 0},
                                     {13, 13, 0}, {14, 14, 0}, {15, 15, 0}, {17, 10, 0}};
-  const auto* const known = std::ranges::find(kChips, +read_identification().chip, &Chip::field);
+  const auto* const known = std::ranges::find(kChips, +read_chip_identification().chip, &Chip::field);
   ZQM_ASSERT_TEXT(known != std::end(kChips), "Pre-Halm is not supported !!!");
   return *known;
 }
@@ -58,7 +58,7 @@ u32 ChipIDGet() { return identify_chip().id; }
 
 eQtxVersionID QtxVersionGet() {
   const auto* const known =
-      std::ranges::find(kEngineVersions, read_identification().word, &EngineVersions::identification);
+      std::ranges::find(kEngineVersions, read_chip_identification().word, &EngineVersions::identification);
   ZQM_ASSERT_TEXT(known != std::end(kEngineVersions), "Pre-Tamsin is not supported !!!");
   const int stepping = CPlatformEnvironment::instance->ChipMinorRev() - known->first_minor;
   return stepping >= 0 && stepping < known->count ? known->versions[stepping] : known->version;

@@ -11,8 +11,8 @@ constexpr u32 kMicrosecondsPerMillisecond = 1000;
 constexpr u32 kPollInterval = 20;  // in microseconds; used while waiting for the networks of all queues
 
 // Parameters of the next network. Writing the last register starts it.
-using ListAddressRegister = WordRegister<0x1D000>;
-union ListSizeRegister {
+using DescriptorListAddressRegister = WordRegister<0x1D000>;
+union DescriptorListSizeRegister {
   static constexpr u32 offset = 0x1D004;
   u32 word = 0;
   Field32<0, 15> count;
@@ -148,13 +148,13 @@ void CVrbTMDrvY59::enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 sl
   set(other.size, 0);
   set(other.address, 0);
 
-  ListSizeRegister size;
+  DescriptorListSizeRegister size;
   size.count = request.totTdNbr;
   size.first_size = first_size;
   Enqueue start;
   start.priority = queuePriority[queue];
   start.queue = queue;
-  write(registers(), ListAddressRegister{address});
+  write(registers(), DescriptorListAddressRegister{address});
   write(registers(), size);
   write_release(registers(), start);
 }

@@ -53,7 +53,7 @@ void CQtxProgram::record_first_descriptors() {
   const DescriptorTable& descriptors = sections_.descriptors;
   for (u32 i = 0; i < operationNbr; ++i) {
     const u32 first = operation(i).first_descriptor;
-    const DescriptorProperty property = descriptors[first];
+    const TaskDescriptorProperty property = descriptors[first];
     first_descriptors_[i] = {property.offset, first < descriptors.count() ? property.size : kUnknownValue};
   }
 }

@@ -71,7 +71,7 @@ class CQtxProgram : public CObject {
   void record_first_descriptors();
   bool parseProc();
   MemoryView content_of(u32 procedure) const;
-  std::optional<DescriptorProperty> property_of_software_task(u32 descriptor) const;
+  std::optional<TaskDescriptorProperty> property_of_software_task(u32 descriptor) const;
 
   // Functions that read the headers of the task descriptors.
   struct Task;

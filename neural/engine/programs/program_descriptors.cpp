@@ -34,7 +34,7 @@ void read_configuration(const MemoryView& descriptor, const qtx_TD_HEADER_t& hea
 
 struct CQtxProgram::Task {
   u32 index, first, last;  // index of this task, and those of the first and the last task of its operation
-  DescriptorProperty property, next;
+  TaskDescriptorProperty property, next;
   DescriptorHeader header;
   u32 core_mask;
 
@@ -55,7 +55,7 @@ bool CQtxProgram::for_each_task(const Operation& operation, Handle handle) const
   CommonConfiguration common;
   u32 switches = 0;
   for (u32 i = first; i <= last; ++i) {
-    const DescriptorProperty here = descriptors[i];
+    const TaskDescriptorProperty here = descriptors[i];
     NEURAL_TRACE(*this, "TD Property[%d] : taskId %d offset 0x%x len 0x%x", i, here.task, here.offset,
                  here.size);
     const u64 size = std::max<u64>(here.size, sizeof(DescriptorHeader));
@@ -65,7 +65,7 @@ bool CQtxProgram::for_each_task(const Operation& operation, Handle handle) const
     const auto header = text.read<qtx_TD_HEADER_t>(here.offset);
     read_configuration(text.subview(here.offset, std::min(here.size, kMaxSize)), header, common);
     switches += header.flags.may_switch;
-    if (!handle(Task{i, first, last, here, i < last ? descriptors[i + 1] : DescriptorProperty{}, header,
+    if (!handle(Task{i, first, last, here, i < last ? descriptors[i + 1] : TaskDescriptorProperty{}, header,
                      common.core_mask()}))
       return false;
   }

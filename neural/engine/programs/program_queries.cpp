@@ -76,12 +76,12 @@ u32 CQtxProgram::getOpType(u32 operation) const {
 
 // Returns the properties of a task that the firmware executes itself, without the engine. Returns nothing if they are
 // invalid: the task number in the properties must be equal to `descriptor`, the descriptor's index in the program.
-std::optional<DescriptorProperty> CQtxProgram::property_of_software_task(u32 descriptor) const {
+std::optional<TaskDescriptorProperty> CQtxProgram::property_of_software_task(u32 descriptor) const {
   if (descriptor >= sections_.descriptors.count()) {
     ZQM_LOG("ERR: ", "tdIndex < pTdProp->tot");
     return {};
   }
-  const DescriptorProperty property = sections_.descriptors[descriptor];
+  const TaskDescriptorProperty property = sections_.descriptors[descriptor];
   if (property.task != descriptor) {
     ZQM_LOG("ERR: ", "getSoftOpTaskDesc(): taskId is %d, tdAddr is %d\n", property.task, descriptor);
     return {};

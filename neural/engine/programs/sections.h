@@ -20,7 +20,7 @@ using BufferTable = SectionTable<GenericSection, ProgramBuffer>;
 using OperationTable = SectionTable<OperationSection, Operation>;
 using ProcedureTable = SectionTable<ProcedureSection, Procedure>;
 using KernelPropertyTable = SectionTable<KernelPropertySection, KernelProperty>;
-using DescriptorTable = SectionTable<DescriptorSection, DescriptorProperty>;
+using DescriptorTable = SectionTable<TaskDescriptorSection, TaskDescriptorProperty>;
 
 struct ProgramSections {
   ProgramLoadCommand record{};  // the sections' addresses and buffer indices

@@ -44,7 +44,7 @@ bool CQtxDebugEventsManager::initDbgEventMem(bool per_task) {
 }
 
 void CQtxDebugEventsManager::propertyWrite(u32 property, u32 value) {
-  if (property != kEventsOfEachTask) {
+  if (property != kReportEventsOfEachTask) {
     ZQM_ERROR(*this, "Unknown property");
   } else if (value == 1 && !b_debugEventPerTd) {
     NEURAL_TRACE(*this, "CQtxDebugEventsManager reallocate DbgEventMem");

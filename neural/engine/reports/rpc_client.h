@@ -63,7 +63,7 @@ class CRPCClient : public CFilter {
   // Room in the queue for the messages of one call, in bytes: its beginning, three kinds of debug events, and its end.
   static constexpr u32 kCallMessageBytes = 2 * (sizeof(OutgoingMessage) + sizeof(::ProgramEvent)) +
                                            3 * (sizeof(OutgoingMessage) + sizeof(DebugEvent));
-  static constexpr u32 kMaxWaitingBytes = 32 << 10, kUnlistedMessagesSize = 32 << 10;
+  static constexpr u32 kMaxWaitingBytes = 32 << 10, kOtherMessageBytes = 32 << 10;
 
   template <typename Message>
   int post(Message& message, u32 size, Answer answer) {
@@ -94,7 +94,7 @@ class CRPCClient : public CFilter {
   _ksq_lock sending_;  // protects the following members
   Answer answers_[kMessageCount] = {};
   u32 free_messages_ = (1 << kMessageCount) - 1;  // a bit for each message that the firmware may use
-  PendingMessageQueue waiting_{kMaxWaitingBytes + kMaxCalls * kCallMessageBytes + kUnlistedMessagesSize};
+  PendingMessageQueue waiting_{kMaxWaitingBytes + kMaxCalls * kCallMessageBytes + kOtherMessageBytes};
   u32 waiting_count_ = 0;
   bool has_host_trace_ = false;
   u16 sequence_ = 0;

@@ -77,7 +77,7 @@ KSQ_status wait(_zqm_queue& queue, _ksq_semaphore& changed, u64 milliseconds, St
 auto try_to_enqueue(const void* element) {
   return [element](_zqm_queue& queue) { return push(queue, element); };
 }
-auto dequeue_step(void* element) {
+auto dequeue_operation(void* element) {
   return [element](_zqm_queue& queue) { return pop(queue, element); };
 }
 }  // namespace
@@ -108,21 +108,20 @@ KSQ_status zqmQueueEnqueuet(_zqm_queue* queue, const void* element, u64 millisec
   return wait(*queue, queue->not_full, milliseconds, try_to_enqueue(element));
 }
 KSQ_status zqmQueueDequeue(_zqm_queue* queue, void* element) {
-  return run_locked(*queue, dequeue_step(element));
+  return run_locked(*queue, dequeue_operation(element));
 }
 KSQ_status zqmQueueDequeuew(_zqm_queue* queue, void* element) {
-  return wait(*queue, queue->not_empty, dequeue_step(element));
+  return wait(*queue, queue->not_empty, dequeue_operation(element));
 }
 KSQ_status zqmQueueDequeuet(_zqm_queue* queue, void* element, u64 milliseconds) {
-  return wait(*queue, queue->not_empty, milliseconds, dequeue_step(element));
+  return wait(*queue, queue->not_empty, milliseconds, dequeue_operation(element));
 }
 
 void zqmQueueRegisterSema(_zqm_queue* queue, _ksq_semaphore* semaphore, u32 event) {
   ZQM_ASSERT(event < kQueueEvents);
   const LockGuard guard(queue->lock);
   queue->events[event] = semaphore;
-  const bool holds[kQueueEvents] = {!queue->is_empty(), !queue->is_full, queue->is_full,
-                                        queue->is_empty()};
+  const bool holds[kQueueEvents] = {!queue->is_empty(), !queue->is_full, queue->is_full, queue->is_empty()};
   if (holds[event]) signal(semaphore);
 }
 

@@ -131,7 +131,7 @@ void exchange_messages(u32 opcode, const void* payload, u32 length) {
 
 bool wqn_bridge_start() {
   if (wqn_comm_ep_attach(kCoprocessorDevice, wqn_crashlog_received, wqn_endpoint_ready)) return false;
-  coprocessor_acquire();
+  add_coprocessor_user();
   if (!await_ready()) return false;
   comm_stats_add(kMerva, bridge_statistics);
   comm_stats_add(kMerva, peer_statistics);

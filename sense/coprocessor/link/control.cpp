@@ -77,13 +77,13 @@ bool wqn_control_init() {
 
 REGISTER_START(coprocessor_control, wqn_control_init);
 
-void coprocessor_acquire() {
+void add_coprocessor_user() {
   const LockGuard guard(power.lock);
   if (!power.users) switch_on_coprocessor();
   ++power.users;
 }
 
-void coprocessor_release() {
+void remove_coprocessor_user() {
   const LockGuard guard(power.lock);
   if (power.users == 1) switch_off_coprocessor();
   power.users -= power.users != 0;

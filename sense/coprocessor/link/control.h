@@ -3,8 +3,8 @@
 #pragma once
 #include "common/types.h"
 
-void coprocessor_acquire();  // returns when the coprocessor is running; stops the image if it does not start
-void coprocessor_release();  // the last release switches the coprocessor off
+void add_coprocessor_user();  // returns when the coprocessor is running; stops the image if it does not start
+void remove_coprocessor_user();  // the last release switches the coprocessor off
 
 // Each chip generation defines these two functions.
 void power_coprocessor(bool on);

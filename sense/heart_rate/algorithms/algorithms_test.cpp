@@ -100,7 +100,8 @@ TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothSampleRates) {
   }
 }
 
-// While gain control adjusts the LEDs, the Tachogram ignores the frames. The times of later beats must include this gap.
+// While gain control adjusts the LEDs, the Tachogram ignores the frames. The times of later beats must include this
+// gap.
 TEST_F(Algorithms, TachogramBeatTimesStayCorrectAfterGainAdjustments) {
   for (const u16 rate : {64, 256}) {
     reports.clear();
@@ -128,7 +129,7 @@ TEST_F(Algorithms, VarianceArbiterReportsEveryFiveSeconds) {
   EXPECT_EQ(reports.size(), 12u);
   EXPECT_NEAR(reports.back()[17], 60, 3);
   EXPECT_EQ(reports.back()[20], 1);  // the wrist rests, so the rate is valid
-  EXPECT_EQ(wrist.context.outcome & kOutcomeRunning, kOutcomeRunning);
+  EXPECT_EQ(wrist.context.outcome & kOutcomeContinuousMeasurement, kOutcomeContinuousMeasurement);
   wrist.context.gain_flags = 1 << 23;
   wrist.run(variance_arbiter, 20);
   EXPECT_EQ(reports.size(), 12u);

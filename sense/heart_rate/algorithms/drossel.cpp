@@ -16,13 +16,13 @@ constexpr u16 kLowFrameRate = AlgorithmLights::kLowFrameRate,
 
 enum DrosselReportRowFlags : u32 {
   kFirstSampleRow = 0x002,
-  kUpperChannelsInvalid = 0x008,
-  kLowerChannelsInvalid = 0x010,
+  kFirstChannelPairInvalid = 0x008,
+  kSecondChannelPairInvalid = 0x010,
   kNoMotion = 0x020,
   kAfterGap = 0x040,
   kRestarted = 0x080,
-  kMotionIsRaw = 0x100,
-  kMotionIsMedian = 0x200,
+  kMotionValuesAreRaw = 0x100,
+  kMotionValuesAreMedians = 0x200,
   kMotionMediansReady = 0x400,
 };
 
@@ -103,7 +103,7 @@ void read_channels(const AlgorithmInput& input, DrosselReportRow& row) {
     const ChannelLightLevels light = read_channel_light_levels(input, lights->channels[i]);
     half.light[i % 2] = light.lit - light.dark;
     half.dark[i % 2] = light.dark;
-    if (light.flags) row.flags |= is_upper ? kUpperChannelsInvalid : kLowerChannelsInvalid;
+    if (light.flags) row.flags |= is_upper ? kFirstChannelPairInvalid : kSecondChannelPairInvalid;
   }
 }
 
@@ -116,11 +116,11 @@ void read_motion(const AlgorithmInput& input, DrosselReportRow& row) {
   if (motion.status != kMotionValid) row.flags |= kNoMotion;
   const s32 axes[] = {motion.x, motion.y, motion.z};
   if (!(input.context.enabled & kCaptureModeBit) || !has_medians) {
-    row.flags |= kMotionIsRaw;
+    row.flags |= kMotionValuesAreRaw;
     std::memcpy(row.motion, axes, sizeof axes);
     return;
   }
-  row.flags |= kMotionIsMedian;
+  row.flags |= kMotionValuesAreMedians;
   if (rows % (rate / 32) == 0)
     medians.push({static_cast<float>(axes[0]), static_cast<float>(axes[1]), static_cast<float>(axes[2])});
   if (!medians.is_full()) return;

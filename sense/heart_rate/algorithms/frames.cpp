@@ -14,7 +14,8 @@ std::optional<u32> AlgorithmRun::check_frame(const AlgorithmInput& input, bool i
   if (state_ == kStopped || state_ == kEnded) return skip(kNotRunning, kNotProcessed);
 
   FrameContext& context = input.context;
-  context.outcome &= static_cast<u16>(~(kOutcomeSpotMeasurement | kOutcomeWaiting | kOutcomeRunning));
+  context.outcome &=
+      static_cast<u16>(~(kOutcomeSpotMeasurement | kOutcomeWaiting | kOutcomeContinuousMeasurement));
   if (state_ == kRunning && input.status() & kFrameEndsHeartRateMode) {
     state_ = kEnded;
     if (uses_last_frame_) return {};
@@ -27,7 +28,7 @@ std::optional<u32> AlgorithmRun::check_frame(const AlgorithmInput& input, bool i
   return {};
 }
 
-ChannelLightLevels read_channel_light_levels(const AlgorithmInput& input, const ChannelCodes& codes) {
+ChannelLightLevels read_channel_light_levels(const AlgorithmInput& input, const ChannelSampleCodes& codes) {
   const SampleValues first = optical_slot_timing(input, codes.first);
   ChannelLightLevels light{first.dark, first.lit, first.flags, first.current};
   if (codes.second == kNoSampleCode) return light;

@@ -39,7 +39,7 @@ class AlgorithmRun {
 enum ProcessResult : u32 { kProcessed = 0, kNotProcessed = 2 };
 
 // The codes of a channel's samples, which come from one or two photodiodes.
-struct ChannelCodes {
+struct ChannelSampleCodes {
   u16 first, second = kNoSampleCode;
 };
 struct ChannelLightLevels {
@@ -47,10 +47,10 @@ struct ChannelLightLevels {
   u16 flags = 0;    // SampleStatus of both diodes
   u16 current = 0;  // code of the LED's current, from the first diode's sample
 };
-ChannelLightLevels read_channel_light_levels(const AlgorithmInput& input, const ChannelCodes& codes);
+ChannelLightLevels read_channel_light_levels(const AlgorithmInput& input, const ChannelSampleCodes& codes);
 
 // Sends the number of clipped samples in up to four channels, and of missing samples, during the last eight seconds.
 void send_invalid_sample_counts(u64 time, const std::array<u16, 4>& clipped, u32 missing, u32 flags);
 
-void send_channel_record(const AlgorithmInput& input, std::span<const ChannelCodes> channels,
+void send_channel_record(const AlgorithmInput& input, std::span<const ChannelSampleCodes> channels,
                          bool is_skipped);

@@ -3,14 +3,14 @@
 #include "sense/heart_rate/algorithms/frames.h"
 
 struct AlgorithmLights {
-  std::span<const ChannelCodes> channels;
+  std::span<const ChannelSampleCodes> channels;
   u32 measurements;  // a bit for each measurement; while gain control adjusts any of these, frames are ignored
   // The requests to the optical arbiter for these measurements, at 64 and at 256 frames per second.
   u64 slow, fast;
 
   bool doubtful_is_missing = false;  // frames with unusable samples count as missing
   bool reports_clipped = false;      // the host receives the number of clipped samples of each channel
-  std::span<const ChannelCodes> recorded = channels;  // channels in the host's channel records
+  std::span<const ChannelSampleCodes> recorded = channels;  // channels in the host's channel records
 
   u64 measurement_requests() const { return optical_shared_sample_rate() == kLowFrameRate ? slow : fast; }
   bool are_settling(const AlgorithmInput& input) const { return input.context.gain_flags & measurements; }

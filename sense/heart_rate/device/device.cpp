@@ -163,12 +163,12 @@ constexpr HidByteSetting kMotionReportSettings[] = {{&accel_reports_enabled_clie
 
 IoStatus status(Writer& answer) {
   answer.write(property_status);
-  answer.write(optical_status);
+  answer.write(latest_optical_frame_state);
   return IoStatus::ok;
 }
 IoStatus clear_optical_status(std::span<const u8> confirmation) {
   if (confirmation.empty() || confirmation[0] != kClearConfirmationValue) return IoStatus::bad_argument;
-  optical_status = {};
+  latest_optical_frame_state = {};
   return IoStatus::ok;
 }
 

@@ -46,7 +46,7 @@ enum BulkRecordType : u32 {
   kPimboEpisodeRecord = 60,
   kPimboStillnessRecord = 61,
   kPimboHeartRateRecord = 62,
-  kHeartRateCheckBudgetRecord = 63,
+  kHeartRateCheckTimeBudgetRecord = 63,
   kHeartRateEstimateRecord = 126,
   kHeartRateDetectorRecord = 127,
 };

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-u8 WearScore::value() const {
+u8 WatchWornScore::value() const {
   constexpr float kBias = 3.13881f;
   // Weights for the sums of five windows each, starting with the oldest.
   constexpr float kWeights[] = {-0.784972f, -0.581335f, -0.5091f,  -0.536674f, -1.179737f,

@@ -11,10 +11,10 @@
 HeartRateHistory heart_rate_history;
 
 namespace {
-constexpr u8 kMinWornScore = 204, kMinUnusualEntries = 4, kMinUnusualMinusNormalEntries = 3,
+constexpr u8 kMinWornScore = 204, kMinUnusualEntries = 4, kMinExcessOfUnusualEntries = 3,
              kMinSpanOfUnusualEntries = 96, kMaxGapBetweenUnusualEntries = 60, kMinWornHistoryEntries = 108,
-             kMinStrongHistoryEntries = 84;
-constexpr u32 kNeighbourEntryCount = 2;               // in entries
+             kMinStrongSignalHistoryEntries = 84;
+constexpr u32 kMaxNeighbourEntryDistance = 2;         // in entries
 constexpr u32 kMinSecondsBetweenStatusReports = 600;  // in seconds
 
 #pragma pack(push, 1)
@@ -45,7 +45,7 @@ static_assert(sizeof(HeartRateConfirmationReport) == 29);
 template <typename Function>
 void HeartRateHistory::for_each_unusual_entry(const ChannelEvaluation& evaluation, Function function) const {
   for (u32 i = 0; i < kHistoryLength; ++i)
-    if (is_flag_counted(evaluation.flags[slot(i)], kUnusualHeartRate, kUnusualHeartRateDoesNotCount))
+    if (is_flag_counted(evaluation.flags[slot(i)], kUnusualHeartRate, kUnusualHeartRateIgnored))
       function(i, entries_[slot(i)].heart_rate);
 }
 
@@ -103,8 +103,8 @@ void HeartRateHistory::history_reevaluate(u32 source, u32 target, u8 threshold) 
   const ChannelEvaluation& from = evaluation(source);
   ChannelEvaluation& to = evaluation(target);
   for (u32 i = 0; i < kHistoryLength; ++i) {
-    u8 flags = from.flags[i] & static_cast<u8>(~(kUnusualHeartRate | kUnusualHeartRateDoesNotCount |
-                                                 kNormalHeartRate | kNormalHeartRateDoesNotCount));
+    u8 flags = from.flags[i] & static_cast<u8>(~(kUnusualHeartRate | kUnusualHeartRateIgnored |
+                                                 kNormalHeartRate | kNormalHeartRateIgnored));
     if (flags & kHasReading) flags |= threshold_flags(target, entries_[i].heart_rate);
     to.flags[i] = flags;
   }
@@ -121,30 +121,28 @@ bool HeartRateHistory::is_any_entry_counted(const ChannelEvaluation& evaluation,
 
 void HeartRateHistory::update_neighbour_flags(ChannelEvaluation& evaluation, u32 position) const {
   u8& flags = evaluation.flags[slot(position)];
-  const u32 before = position > kNeighbourEntryCount ? position - kNeighbourEntryCount : 0,
-            behind = std::min(position + 1 + kNeighbourEntryCount, kHistoryLength);
+  const u32 before = position > kMaxNeighbourEntryDistance ? position - kMaxNeighbourEntryDistance : 0,
+            behind = std::min(position + 1 + kMaxNeighbourEntryDistance, kHistoryLength);
   const auto set = [&](HistoryFlags flag, bool on) {
     flags = static_cast<u8>(on ? flags | flag : flags & ~flag);
   };
-  set(kNormalHeartRateDoesNotCount,
+  set(kNormalHeartRateIgnored,
       flags & kNormalHeartRate &&
-          is_any_entry_counted(evaluation, before, position, kNormalHeartRate, kNormalHeartRateDoesNotCount));
-  set(kReadingDoesNotCount,
-      is_any_entry_counted(evaluation, before, position, kHasReading, kReadingDoesNotCount));
-  set(kUnusualHeartRateDoesNotCount,
-      flags & kUnusualHeartRate && (is_any_entry_counted(evaluation, before, position, kNormalHeartRate,
-                                                         kNormalHeartRateDoesNotCount) ||
-                                    is_any_entry_counted(evaluation, before, position, kUnusualHeartRate,
-                                                         kUnusualHeartRateDoesNotCount) ||
-                                    is_any_entry_counted(evaluation, position + 1, behind, kNormalHeartRate,
-                                                         kNormalHeartRateDoesNotCount)));
+          is_any_entry_counted(evaluation, before, position, kNormalHeartRate, kNormalHeartRateIgnored));
+  set(kReadingIgnored, is_any_entry_counted(evaluation, before, position, kHasReading, kReadingIgnored));
+  set(kUnusualHeartRateIgnored,
+      flags & kUnusualHeartRate &&
+          (is_any_entry_counted(evaluation, before, position, kNormalHeartRate, kNormalHeartRateIgnored) ||
+           is_any_entry_counted(evaluation, before, position, kUnusualHeartRate, kUnusualHeartRateIgnored) ||
+           is_any_entry_counted(evaluation, position + 1, behind, kNormalHeartRate,
+                                kNormalHeartRateIgnored)));
 }
 
 // Returns whether the rate is about twice a normal one, which indicates that beats were counted twice.
 bool HeartRateHistory::is_double_normal_rate(const ChannelEvaluation& evaluation, u8 heart_rate) const {
   for (u32 i = 0; i < kHistoryLength; ++i) {
     const float normal = entries_[i].heart_rate;
-    if (is_flag_counted(evaluation.flags[i], kNormalHeartRate, kNormalHeartRateDoesNotCount) &&
+    if (is_flag_counted(evaluation.flags[i], kNormalHeartRate, kNormalHeartRateIgnored) &&
         1.9f * normal <= heart_rate && heart_rate <= 2.1f * normal)
       return true;
   }
@@ -161,9 +159,9 @@ void HeartRateHistory::history_evaluate(u32 channel) {
     counts.unflagged += (flags & kStrongSignal) != 0;
     if (!(flags & kHasReading)) continue;
     update_neighbour_flags(evaluation, i);
-    counts.leading += is_flag_counted(flags, kHasReading, kReadingDoesNotCount);
-    counts.far += is_flag_counted(flags, kNormalHeartRate, kNormalHeartRateDoesNotCount);
-    if (!is_flag_counted(flags, kUnusualHeartRate, kUnusualHeartRateDoesNotCount)) continue;
+    counts.leading += is_flag_counted(flags, kHasReading, kReadingIgnored);
+    counts.far += is_flag_counted(flags, kNormalHeartRate, kNormalHeartRateIgnored);
+    if (!is_flag_counted(flags, kUnusualHeartRate, kUnusualHeartRateIgnored)) continue;
     if (is_double_normal_rate(evaluation, entries_[slot(i)].heart_rate)) {
       flags &= static_cast<u8>(~kUnusualHeartRate);
       continue;
@@ -206,8 +204,9 @@ bool HeartRateHistory::detect_heart_rate_event(u32 channel) {
 
   ChannelEvaluation& evaluation = this->evaluation(channel);
   const auto& [pattern, far, span, gap, worn, leading, strong] = evaluation.counts;
-  const bool is_known = is_full_ && worn >= kMinWornHistoryEntries && strong >= kMinStrongHistoryEntries;
-  const bool has_pattern = pattern >= kMinUnusualEntries && far + kMinUnusualMinusNormalEntries <= pattern &&
+  const bool is_known =
+      is_full_ && worn >= kMinWornHistoryEntries && strong >= kMinStrongSignalHistoryEntries;
+  const bool has_pattern = pattern >= kMinUnusualEntries && far + kMinExcessOfUnusualEntries <= pattern &&
                            far < kMinUnusualEntries && span >= kMinSpanOfUnusualEntries &&
                            gap <= kMaxGapBetweenUnusualEntries;
   if (!is_known || !has_pattern) {
@@ -317,7 +316,7 @@ void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
   struct Candidate {
     u8 age, rank;
   };
-  std::array<Candidate, kHistoryLength / (kNeighbourEntryCount + 1) + 1> list;
+  std::array<Candidate, kHistoryLength / (kMaxNeighbourEntryDistance + 1) + 1> list;
   u32 count = 0;
   for_each_unusual_entry(evaluation(channel), [&](u32 position, u8 rate) {
     if (channel != 0 && std::abs(rate - heart_rate) >= channels[channel].rule.match_tolerance) return;

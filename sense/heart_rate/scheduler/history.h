@@ -12,11 +12,11 @@ constexpr u32 kHistoryLength = 120, kHistoryChannelCount = 3;
 // the flag before it, since it is too close to another entry.
 enum HistoryFlags : u8 {
   kHasReading = 0x01,
-  kReadingDoesNotCount = 0x02,
+  kReadingIgnored = 0x02,
   kUnusualHeartRate = 0x04,
-  kUnusualHeartRateDoesNotCount = 0x08,
+  kUnusualHeartRateIgnored = 0x08,
   kNormalHeartRate = 0x10,  // far from the threshold on the normal side
-  kNormalHeartRateDoesNotCount = 0x20,
+  kNormalHeartRateIgnored = 0x20,
   kWorn = 0x40,
   kStrongSignal = 0x80,
 };

@@ -476,7 +476,8 @@ void HeartRateScheduler::send_records(Outcome outcome, MeasurementKind kind) {
     run_.is_budget_due = false;
     run_.last_budget_report = run_.time;
   }
-  if (std::exchange(run_.is_check_budget_due, false)) send(kHeartRateCheckBudgetRecord, state.check_budget);
+  if (std::exchange(run_.is_check_budget_due, false))
+    send(kHeartRateCheckTimeBudgetRecord, state.check_budget);
   if (std::exchange(run_.has_check_record, false) &&
       reports[kHeartRateCheckReports + run_.check_record.channel])
     send(kHeartRateCheckRecord, run_.check_record);

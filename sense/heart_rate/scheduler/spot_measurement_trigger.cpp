@@ -20,7 +20,7 @@ const SpotMeasurementTrigger::Evaluation& SpotMeasurementTrigger::evaluate_resul
   for (u32 i = 0; i < motion_.count(); ++i) sum += motion_[i];
   Reason trigger = kNone;
   const bool may_be_short = is_first && !kSchedulerConfig.first_spot_measurement_needs_rest;
-  if (sum < kMaxMotionCount && (motion_.is_full() || may_be_short)) {
+  if (sum < kMaxSumOfMotionCounts && (motion_.is_full() || may_be_short)) {
     const bool is_due = time >= last_end + period_minutes * 60 * sensing_second;
     if (!is_first)
       trigger = kRegularMeasurement;

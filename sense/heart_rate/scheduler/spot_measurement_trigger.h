@@ -25,7 +25,7 @@ class SpotMeasurementTrigger {
   void clear();
 
  private:
-  static constexpr u8 kMaxMotionCount = 5;
+  static constexpr u8 kMaxSumOfMotionCounts = 5;
 
   ValueRing<u8, 9> motion_;
   u64 last_time_ = 0;

@@ -55,6 +55,6 @@ class WristClassifier {
   static const float kFilterCoefficients[10];
   u32 count_ = 0;
   float mean_ = 0, squares_ = 0, variance_ = 0;
-  WearScore wear_;
+  WatchWornScore wear_;
   u8 score_ = 0;
 };

@@ -76,7 +76,7 @@ struct RecordCollector {
   }
 };
 RecordCollector<MervaAngleReport, kMervaAngles> angles;
-RecordCollector<MervaImageReport, kMervaImages> images;
+RecordCollector<MervaSensorImageReport, kMervaImages> images;
 }  // namespace
 
 void merva_angle_record(u16 angle, u16 rate, u16 exposure) {
@@ -84,7 +84,8 @@ void merva_angle_record(u16 angle, u16 rate, u16 exposure) {
 }
 
 void merva_record_image(const merva_frame& frame, u16 exposure) {
-  MervaImageReport::Record record{.exposure = exposure, .frame = merva_frame_number, .rate = frame.rate};
+  MervaSensorImageReport::Record record{
+      .exposure = exposure, .frame = merva_frame_number, .rate = frame.rate};
   std::memcpy(record.reference, frame.reference, sizeof record.reference);
   std::memcpy(record.signal, frame.signal, sizeof record.signal);
   images.add(record);

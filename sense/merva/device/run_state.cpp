@@ -51,14 +51,14 @@ void start_direct_sensor_access() {
 }
 
 u32 start_turn_tracking() {
-  merva_usage = kMervaUsedForTracking;
+  merva_sensor_use = kMervaUsedForTracking;
   merva_chip_mode = kMervaSingleFrames;
   merva_chip_set_rate(merva_rate_index_for_setting(merva_settings.rate));
   return merva_frame_hook_select(merva_settings.adjusts_exposure);
 }
 
 void start_turn_detection() {
-  merva_usage = kMervaUsedForDetection;
+  merva_sensor_use = kMervaUsedForDetection;
   merva_speed_reset();
   merva_detection_counts.ends = 0;
   merva_set_detect_mode(kMervaWaitingForMovement);

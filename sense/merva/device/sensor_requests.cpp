@@ -14,7 +14,9 @@ struct [[gnu::packed]] SelectedExposure {
   u8 profile;
   u16 exposure;
 };
-SelectedExposure selected_exposure() { return {merva_exposure.profile, merva_exposure.selected()}; }
+SelectedExposure selected_exposure() {
+  return {merva_exposure.profile, merva_exposure.selected_exposure_time()};
+}
 
 IoStatus set_output_pin(const MervaOutputPin& output) {
   merva_set_output_pin(output);

@@ -17,8 +17,8 @@ IoStatus read_counters(Writer& answer) {
 }
 
 struct ReportedFrameRates {
-  MervaUsage use;
-  u8 first, count;  // range of MervaUsageStatistics::kCountedRateIndices
+  MervaSensorUse use;
+  u8 first, count;  // range of MervaUsageStatistics::kCountedFrameRateIndices
 };
 constexpr ReportedFrameRates kReportedFrameRates[] = {
     {kMervaUsedForTracking, 1, 5}, {kMervaUsedForDetection, 0, 1}, {kMervaUsedForDetection, 2, 4}};

@@ -53,7 +53,7 @@ void send() {
                                .elapsed = now - std::exchange(summary.start, now),
                                .zero = 0,
                                .steps_per_turn = kMervaStepsPerTurn,
-                               .exposure = merva_exposure.selected()};
+                               .exposure = merva_exposure.selected_exposure_time()};
   merva_send(&report, sizeof report, kSendNotification);
 }
 }  // namespace

@@ -38,7 +38,7 @@ void process_frame(merva_frame& frame) {
   const LockGuard guard(merva_lock);
   const MervaRunState state = merva_settings.run_state;
   const bool is_ours = state != kMervaHostControlsChip;  // false: the host accesses the chip directly
-  const u16 exposure = is_ours ? frame.stamp : merva_exposure.selected();
+  const u16 exposure = is_ours ? frame.stamp : merva_exposure.selected_exposure_time();
   ++merva_frame_number;
   if (is_ours) frame.rate = static_cast<u16>(merva_rate_index_from_mask(frame.rate));
   frame.stamp = merva_hold_active();

@@ -4,8 +4,8 @@
 #include <iterator>
 
 SaturatingCounter _qira_log[kMervaChipCounterCount], merva_chip_statistics[kMervaChipCounterCount - 1];
-MervaUsage merva_usage;
-MervaUsageStatistics merva_usage_statistics[kMervaUsageCount];
+MervaSensorUse merva_sensor_use;
+MervaUsageStatistics merva_usage_statistics[kMervaSensorUseCount];
 
 void merva_increment_counter(MervaChipCounter counter) {
   ++_qira_log[counter];
@@ -29,8 +29,8 @@ bool merva_status_count(u16 status) {
 }
 
 MervaUsageStatistics::Rate* MervaUsageStatistics::at(u32 rate) {
-  const auto found = std::ranges::find(kCountedRateIndices, rate);
-  return found == std::end(kCountedRateIndices) ? nullptr : &rates[found - kCountedRateIndices];
+  const auto found = std::ranges::find(kCountedFrameRateIndices, rate);
+  return found == std::end(kCountedFrameRateIndices) ? nullptr : &rates[found - kCountedFrameRateIndices];
 }
 
 void merva_rate_stats_clear() { std::ranges::fill(merva_usage_statistics, MervaUsageStatistics{}); }

@@ -22,10 +22,10 @@ void merva_increment_counter(MervaChipCounter counter);
 bool merva_status_count(u16 status);  // returns false if the status contains no event
 
 // Usage statistics, separately for the two uses: following turns, and waiting for one.
-enum MervaUsage : u8 { kMervaUsedForTracking, kMervaUsedForDetection, kMervaUsageCount };
-extern MervaUsage merva_usage;
+enum MervaSensorUse : u8 { kMervaUsedForTracking, kMervaUsedForDetection, kMervaSensorUseCount };
+extern MervaSensorUse merva_sensor_use;
 struct MervaUsageStatistics {
-  static constexpr u8 kCountedRateIndices[] = {5, 9, 10, 11, 12, 13};
+  static constexpr u8 kCountedFrameRateIndices[] = {5, 9, 10, 11, 12, 13};
   struct Rate {
     SaturatingCounter frames, selections;
   } rates[6];
@@ -34,6 +34,8 @@ struct MervaUsageStatistics {
   Rate* at(u32 rate);  // returns null if this rate is not counted
 };
 static_assert(sizeof(MervaUsageStatistics) == 56);
-extern MervaUsageStatistics merva_usage_statistics[kMervaUsageCount];
-inline MervaUsageStatistics& merva_current_usage_statistics() { return merva_usage_statistics[merva_usage]; }
+extern MervaUsageStatistics merva_usage_statistics[kMervaSensorUseCount];
+inline MervaUsageStatistics& merva_current_usage_statistics() {
+  return merva_usage_statistics[merva_sensor_use];
+}
 void merva_rate_stats_clear();

@@ -16,8 +16,8 @@ struct MervaExposure {
   u16 profiles[kMervaProfileCount] = {};
   u8 profile = kMervaCalibratedProfile;
 
-  u16 selected() const { return profiles[profile]; }
-  u16 target() const { return selected() < limit ? selected() : limit; }
+  u16 selected_exposure_time() const { return profiles[profile]; }
+  u16 target() const { return selected_exposure_time() < limit ? selected_exposure_time() : limit; }
 };
 extern MervaExposure merva_exposure;
 

@@ -51,7 +51,7 @@ bool merva_channels_start() {
 
 // Enables the channel that fetches frames. If `in_batches` is set, the commands for the last frame of a batch also stop
 // the chip.
-void merva_channels_open(bool in_batches, scm_handler done) {
+void merva_open_frame_channels(bool in_batches, scm_handler done) {
   const u32 frames = in_batches ? kMervaBatchSize : 1, room = in_batches ? kMervaBatchSize : 2;
   std::memset(commands, 0, sizeof commands);
   for (auto& frame : commands) frame[0] = kFetchFrameCommand;
@@ -68,10 +68,10 @@ void merva_channels_open(bool in_batches, scm_handler done) {
   if (in_batches) enable_wake_timer(true);
 }
 
-void merva_channels_close() {
+void merva_close_frame_channels() {
   enable_wake_timer(false);
-  ignore(
-      _ksq_scm_disarm_interrupts(&crown_sequencer, kFrameChannel));  // merva_channels_open() arms them again
+  ignore(_ksq_scm_disarm_interrupts(&crown_sequencer,
+                                    kFrameChannel));  // merva_open_frame_channels() arms them again
   ignore(_ksq_scm_enable_channel(&crown_sequencer, kFrameChannel, false));
 }
 

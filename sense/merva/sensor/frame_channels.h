@@ -7,8 +7,8 @@
 constexpr u32 kMervaBatchSize = 4;
 
 bool merva_channels_start();
-void merva_channels_open(bool in_batches, scm_handler done);
-void merva_channels_close();
+void merva_open_frame_channels(bool in_batches, scm_handler done);
+void merva_close_frame_channels();
 
 // Called by the interrupt handler. These functions return the received frames, and prepare the channels for the next
 // ones.

@@ -123,7 +123,7 @@ void merva_chip_start() {
   restore_after_power_loss();
   is_streaming = true;
   const bool in_batches = merva_chip_mode == kMervaFrameBatches;
-  merva_channels_open(in_batches, in_batches ? merva_batch_done : merva_frame_done);
+  merva_open_frame_channels(in_batches, in_batches ? merva_batch_done : merva_frame_done);
   handle_initial_chip_status();
   merva_exposure_start();
   if (merva_chip_mode == kMervaSingleFrames) merva_write_frame_rate();
@@ -132,7 +132,7 @@ void merva_chip_start() {
 
 void merva_chip_stop(bool is_deep) {
   if (!is_streaming) return;
-  merva_channels_close();
+  merva_close_frame_channels();
   merva_chip_write_reg(kMervaRateRegister, merva_idle_rate_value(is_deep));
   is_streaming = false;
   if (merva_chip_mode != kMervaDirectFrames) ++merva_current_usage_statistics().stops;

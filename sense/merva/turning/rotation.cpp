@@ -58,7 +58,7 @@ void MervaRotation::update(const u16 (&signal)[kMervaPixelCount], const u16 (&ba
   speed_ = is_low_rate ? moved : static_cast<s16>(weighted_mean(speed_, moved, 76));
 }
 
-std::optional<u32> MervaRotation::suggested_rate(u32 rate) {
+std::optional<u32> MervaRotation::suggested_frame_rate(u32 rate) {
   constexpr s32 kSlow = 7280, kFast = 10923;
   constexpr u32 kSlowFrames = 5;
   const s32 speed = std::abs(speed_);

@@ -9,8 +9,8 @@ s16 merva_arctangent(s32 in_phase, s32 quadrature);
 
 class MervaRotation {
  public:
-  // `is_low_rate`: the frame belongs to a low rate, at which the pattern may move by more than half a period between two
-  // frames.
+  // `is_low_rate`: the frame belongs to a low rate, at which the pattern may move by more than half a period between
+  // two frames.
   void update(const u16 (&signal)[kMervaPixelCount], const u16 (&baseline)[kMervaPixelCount],
               bool is_low_rate);
 
@@ -20,7 +20,7 @@ class MervaRotation {
 
   // Returns the frame rate for the current speed: a higher one at once, a lower one only after five slow frames.
   // Otherwise returns nothing.
-  std::optional<u32> suggested_rate(u32 rate);
+  std::optional<u32> suggested_frame_rate(u32 rate);
 
  private:
   s16 least_ = 0, largest_ = 0;  // smoothed minimum and maximum of the pixels

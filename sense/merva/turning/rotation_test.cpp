@@ -59,10 +59,11 @@ TEST(MervaRotation, AdaptsTheSensorsFrameRateToTheCrownsSpeed) {
     MervaRotation rotation;
     for (int i = 0; i < 100; ++i) rotation.update(Pattern(i * speed).pixels, kDark, false);
     std::optional<u32> last[5];
-    for (auto& wanted : last) wanted = rotation.suggested_rate(rate);
+    for (auto& wanted : last) wanted = rotation.suggested_frame_rate(rate);
     EXPECT_EQ(last[3], fourth) << speed << ' ' << rate;
     EXPECT_EQ(last[4], fifth) << speed << ' ' << rate;
-    EXPECT_EQ(rotation.suggested_rate(rate), fourth) << "waits again before it reduces the rate further";
+    EXPECT_EQ(rotation.suggested_frame_rate(rate), fourth)
+        << "waits again before it reduces the rate further";
   }
 }
 }  // namespace

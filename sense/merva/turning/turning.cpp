@@ -38,7 +38,7 @@ void merva_rotation_step(const merva_frame* frame, u32 reports_angle, u32 mode, 
   if (!is_turning) merva_baselines.update_tracked_baseline(frame->reference);
   rotation.update(frame->signal, merva_baselines.selected(), is_low_rate);
   if (!is_low_rate && !rate_setting)
-    if (const auto rate = rotation.suggested_rate(frame->rate)) merva_rate_request(*rate);
+    if (const auto rate = rotation.suggested_frame_rate(frame->rate)) merva_rate_request(*rate);
   if (mode == kMervaDetectTurn)
     merva_detection_add_step(rotation.step(), rotation.speed());
   else

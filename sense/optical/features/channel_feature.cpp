@@ -10,10 +10,10 @@ namespace {
 constexpr u32 kCoefficientsPerSection = 5;
 
 // Butterworth band-pass filters for the pulse, from 0.5 to 5 Hz.
-using Coefficients = std::array<float, 3 * kCoefficientsPerSection>;
-consteval Coefficients design_pulse_filter(double rate) {
+using FilterCoefficients = std::array<float, 3 * kCoefficientsPerSection>;
+consteval FilterCoefficients design_pulse_filter(double rate) {
   constexpr double kMinFrequency = 0.5, kMaxFrequency = 5;
-  Coefficients coefficients{};
+  FilterCoefficients coefficients{};
   u32 at = 0;
   const auto add = [&](double frequency, double quality, bool passes_high) {
     const double k = constant::tan(std::numbers::pi * frequency / rate), norm = 1 / (1 + k / quality + k * k);
@@ -31,7 +31,7 @@ consteval Coefficients design_pulse_filter(double rate) {
 struct SampleRateSettings {
   u32 rate;
   ChannelFeatureExtractor::Window window;
-  Coefficients filter;
+  FilterCoefficients filter;
 };
 constexpr SampleRateSettings kSampleRateSettings[] = {
     {64, {512, 400}, design_pulse_filter(64)},

@@ -26,7 +26,7 @@ void for_each_measurement(u64 measurements, auto channels, Function function) {
 u8 host_rate_classes_with_fixed_gain() {
   u8 classes = 0;
   for (const auto& [code, settings] : agc_arbitrated_settings()) {
-    const bool is_fixed = settings.state == kAgcKeepsGain || settings.state == kAgcMerged;
+    const bool is_fixed = settings.state == kAgcGainKept || settings.state == kAgcMerged;
     if (is_fixed && te_quolla_get_optical_led_wl(code / 4) == kGreenLight) classes |= settings.rate_classes;
   }
   return classes;

@@ -28,7 +28,7 @@ void update_settling(const AgcChannel& channel) {
 }
 
 // Loads the settings from the table, grouped by measurement.
-void load_channels() {
+void load_measurement_settings() {
   u64 used = 0;
   for (const AgcSampleSettings& entry : agc_arbitrated_settings()) used |= u64{1} << entry.code / 4;
   for (u32 measurement = 0; measurement < kAgcMeasurementCount; ++measurement) {
@@ -101,7 +101,7 @@ void agc_client_enable(u32 client, u32 on) {
   AgcClientEvent change = kClientLeft;
   if (on) change = was_on ? kClientRetuned : kClientJoined;
   agc_arbitrate(client, change, active_clients);
-  load_channels();
+  load_measurement_settings();
   agreement.begin(channels);
   if (agc_table_hook)
     for (const AgcSampleSettings& entry : agc_arbitrated_settings())

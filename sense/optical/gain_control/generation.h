@@ -7,10 +7,10 @@
 #include "sense/optical/gain_control/settings.h"
 
 struct AgcMeasurementInfo {
-  static constexpr u8 kNoPosition = 255;
+  static constexpr u8 kNoLedPosition = 255;
   u8 light = kUnclassifiedLight;  // a LightClass; unknown values have the effect of `kUnclassifiedLight`
   u8 first_current = 14;
-  u8 position = kNoPosition;  // position of its LED around the glass
+  u8 position = kNoLedPosition;  // position of its LED around the glass
   // Measured only a few times per second, so it is averaged for longer and not adjusted repeatedly.
   bool is_slow = false;
 };

@@ -44,7 +44,8 @@ u32 agc_gain_code(u32 gain) {
 }
 
 float hw_arbiter_scale_adc(s32 value, u32 gain, u32 factor) {
-  return gain && factor ? static_cast<float>(value) * kLightPerCount / static_cast<float>(gain * factor) : 0;
+  return gain && factor ? static_cast<float>(value) * kLightPerAdcCount / static_cast<float>(gain * factor)
+                        : 0;
 }
 
 bool optical_meas_type_active(u32 type) {

@@ -7,11 +7,11 @@
 enum AgcSettingsKind : u8 {
   kAgcFixed = 0,
   kAgcTuned = 1,
-  kAgcKeepsGain = 2,
+  kAgcGainKept = 2,
   kAgcMerged = 3,
   // Like the previous three, but another client, which has a higher priority, determines the sample rate.
   kAgcTunedAtRateOfOtherClient = 4,
-  kAgcKeepsGainAtRateOfOtherClient = 5,
+  kAgcGainKeptAtRateOfOtherClient = 5,
   kAgcMergedAtRateOfOtherClient = 6
 };
 

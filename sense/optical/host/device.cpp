@@ -136,10 +136,10 @@ IoStatus status(Writer& answer) {
   answer.write(property_status.requested);
   answer.write(property_status.invalid);
   answer.write(property_status.pending);
-  answer.write(optical_status);
+  answer.write(latest_optical_frame_state);
   return IoStatus::ok;
 }
-void optical_status_clear() { optical_status = {}; }
+void optical_status_clear() { latest_optical_frame_state = {}; }
 
 struct [[gnu::packed]] DeviceIdentity {
   u16 zero = 0;

@@ -37,7 +37,7 @@ u32 read_container(std::span<const u8> container, Function read) {
   for (u32 sections = static_cast<u8>(head.back()); sections; --sections) {
     const auto section = reader.read<FrameSection>();
     const auto records = reader.read_bytes(section.length);
-    if (reader.failed() || section.kind > kContextSection || !read(section, Reader(records))) return 0;
+    if (reader.failed() || section.kind > kFrameContextSection || !read(section, Reader(records))) return 0;
     kinds |= 1u << section.kind;
   }
   return kinds;
@@ -68,7 +68,7 @@ bool read_common_section(const FrameSection& head, Reader records,
   switch (head.kind) {
     case kSampleSection: frame.sample_section = head; return read_records(records, head, frame.sample);
     case kMotionSection: frame.motion_section = head; return read_records(records, head, frame.motion);
-    case kContextSection:
+    case kFrameContextSection:
       frame.context_section = head;
       frame.context = records.read<FrameContext>();
       return head.count == 1 && !records.failed();

@@ -11,7 +11,7 @@
 
 OpticalUsage optical_usage[kOpticalUsageEntryCount];
 u32 optical_light_usage[8][8][5];
-OpticalStatus optical_status;
+LatestOpticalFrameState latest_optical_frame_state;
 
 namespace {
 constexpr u8 kNoUsage = 0, kSkinContactUsageIndex = 16;

@@ -22,10 +22,10 @@ struct OpticalSampleRates {
 void optical_record_usage(u32 running, u32 enabled, const OpticalSampleRates& rates,
                           std::span<const OpticalSample> samples);
 
-struct [[gnu::packed]] OpticalStatus {  // status of the latest frame
+struct [[gnu::packed]] LatestOpticalFrameState {  // status of the latest frame
   enum State : u8 { kNone = 0, kMeasuring = 1, kIdle = 6 };
   u64 time, requests;
   State state;
 };
-static_assert(sizeof(OpticalStatus) == 17);
-extern OpticalStatus optical_status;
+static_assert(sizeof(LatestOpticalFrameState) == 17);
+extern LatestOpticalFrameState latest_optical_frame_state;

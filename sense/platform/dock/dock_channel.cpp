@@ -10,7 +10,7 @@
 KSQ_METHODS kDockChannelMethods[1] = {method<&DockChannel::control>};
 
 namespace {
-union ChannelCounts {
+union DockChannelCounts {
   static constexpr u64 offset = 0x04;
   u32 word = 0;
   Field32<0, 3> instances;
@@ -51,7 +51,7 @@ KSQ_status DockChannel::control(u32 selector, u64 argument, void* result) {
 KSQ_status DockChannel::start() {
   if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
   if (instance_ == 0) return KSQ_ST_INVALID;
-  const auto geometry = read<ChannelCounts>(*this);
+  const auto geometry = read<DockChannelCounts>(*this);
   if (!geometry.channels || !geometry.instances) return KSQ_ST_UNKNOWN_STATE;
   if (instance_ >= geometry.instances) return KSQ_ST_INVALID;
   if (channel_count_) return KSQ_ST_IN_USE;

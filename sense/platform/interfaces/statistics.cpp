@@ -48,7 +48,7 @@ std::span<const StatisticsRegion> regions_of(u8 interface) {
 // kWatchdogExpiries, then the counters of the coprocessor link. Images without this link report zeros instead, since
 // hosts expect the same size from every image.
 template <typename Action>
-void for_each_region_in_block(Action action) {
+void for_each_statistics_region(Action action) {
   constexpr StatisticsRegion kNoLink{nullptr, 20};
   const auto regions = regions_of(kComm);
   for (const StatisticsRegion& region : regions.first(kWatchdogExpiries)) action(region);
@@ -85,12 +85,12 @@ void comm_counters_set_region(CommCounters counters, void* region, u32 length) {
 
 u32 comm_counters_read(std::span<u8> to) {
   u32 copied = 0;
-  for_each_region_in_block([&](const StatisticsRegion& region) {
+  for_each_statistics_region([&](const StatisticsRegion& region) {
     region.read(0, to.subspan(copied, region.length));
     copied += region.length;
   });
   return copied;
 }
 void comm_counters_clear() {
-  for_each_region_in_block([](const StatisticsRegion& region) { region.clear(); });
+  for_each_statistics_region([](const StatisticsRegion& region) { region.clear(); });
 }

@@ -23,7 +23,7 @@ IoStatus write_text(Writer& answer, std::string_view text) {
   return IoStatus::ok;
 }
 IoStatus write_firmware_version(Writer& answer) { return write_text(answer, KSQ_client_version_string); }
-IoStatus write_peer_text_info(Writer& answer) { return write_text(answer, peer_text_info); }
+IoStatus write_coprocessor_version_text(Writer& answer) { return write_text(answer, peer_text_info); }
 
 template <u32 size>
 std::array<u8, size> zeros() {
@@ -65,7 +65,7 @@ constexpr HidRequest kCommonRequestTable[] = {
     {0xD6, without_request_data(reads<timebase>())},
     {0xD7, without_request_data(reads<power_statistics>())},
     {0xD8, {}, writes<enable_performance_probe>(), nullptr, kRequestLengthForSet},
-    {0xD9, without_request_data(reads<write_peer_text_info>())},
+    {0xD9, without_request_data(reads<write_coprocessor_version_text>())},
 };
 template <u8 id>
 void answer(hid_msg* message) {

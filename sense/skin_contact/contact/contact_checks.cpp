@@ -28,44 +28,44 @@ struct LightVariation {
 };
 }  // namespace
 
-CheckResult ContactChecks::fr_druv_drive_check(u32 signal, const LightSettings& drive) {
-  return is_within_drive_limits(signal, drive) ? CheckResult::passed
+ContactCheckResult ContactChecks::fr_druv_drive_check(u32 signal, const LightSettings& drive) {
+  return is_within_drive_limits(signal, drive) ? ContactCheckResult::passed
                                                : record_failure(kSignalImplausibleAfterGainChange);
 }
 
-CheckResult ContactChecks::fr_druv_drive_check_tolerant(u32 signal, const LightSettings& drive,
-                                                        ContactCheckPhase phase) {
+ContactCheckResult ContactChecks::fr_druv_drive_check_tolerant(u32 signal, const LightSettings& drive,
+                                                               ContactCheckPhase phase) {
   if (is_within_monitoring_limits(signal, drive)) {
     drive_misses_ = 0;
-    return CheckResult::passed;
+    return ContactCheckResult::passed;
   }
-  if (++drive_misses_ < (phase == ContactCheckPhase::checking ? 1 : 8)) return CheckResult::undecided;
+  if (++drive_misses_ < (phase == ContactCheckPhase::checking ? 1 : 8)) return ContactCheckResult::undecided;
   drive_misses_ = 0;
   return record_failure(kSignalImplausibleForGain);
 }
 
-CheckResult ContactChecks::fr_druv_drop_check(u32 signal, u32 level) {
+ContactCheckResult ContactChecks::fr_druv_drop_check(u32 signal, u32 level) {
   if (signal >= (128 + 110ull * level) >> 8) {
     drops_ = 0;
-    return CheckResult::passed;
+    return ContactCheckResult::passed;
   }
-  return ++drops_ < 2 ? CheckResult::undecided : record_failure(kLightLevelDropped);
+  return ++drops_ < 2 ? ContactCheckResult::undecided : record_failure(kLightLevelDropped);
 }
 
-CheckResult ContactChecks::fr_druv_range_check(const ContactLightLevels& light) {
+ContactCheckResult ContactChecks::fr_druv_range_check(const ContactLightLevels& light) {
   constexpr u16 kWindowSize = 80;
   if (range_misses_ >= kWindowSize) {
     range_misses_ = 0;
     has_requested_tuning_ = !has_requested_tuning_;
-    return has_requested_tuning_ ? CheckResult::readjust_gain : record_failure(kSignalOutOfRange);
+    return has_requested_tuning_ ? ContactCheckResult::readjust_gain : record_failure(kSignalOutOfRange);
   }
   if (light.signal() >= limits.range.min && light.signal() - limits.range.min < limits.range.span) {
     range_misses_ = 0;
     has_requested_tuning_ = false;
-    return CheckResult::passed;
+    return ContactCheckResult::passed;
   }
   ++range_misses_;
-  return CheckResult::undecided;
+  return ContactCheckResult::undecided;
 }
 
 bool ContactChecks::has_too_much_light(Tolerance tolerance) {
@@ -76,18 +76,19 @@ bool ContactChecks::has_too_much_light(Tolerance tolerance) {
   return true;
 }
 
-CheckResult ContactChecks::fr_druv_level_check(const ContactLightLevels& light, bool is_clipped) {
+ContactCheckResult ContactChecks::fr_druv_level_check(const ContactLightLevels& light, bool is_clipped) {
   if (!is_clipped && (light.lit < limits.bright || light.dark < limits.bright_dark)) {
     const bool was_bright = bright_ > 7;
     bright_ = saturated_ = 0;
-    return light.lit < limits.bright && was_bright ? CheckResult::next : CheckResult::passed;
+    return light.lit < limits.bright && was_bright ? ContactCheckResult::next : ContactCheckResult::passed;
   }
   ++bright_;
   saturated_ = light.dark < limits.bright && !is_clipped ? 0 : static_cast<u16>(saturated_ + 1);
-  return CheckResult::undecided;
+  return ContactCheckResult::undecided;
 }
 
-CheckResult ContactChecks::fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactCheckPhase phase) {
+ContactCheckResult ContactChecks::fr_druv_acdc_check(u8 gain, const ContactFilter& filter,
+                                                     ContactCheckPhase phase) {
   const LightVariation min_for{filter.level(), limits.max_per_gain * s64{gain}};
   const bool is_long = phase == ContactCheckPhase::long_term_monitoring;
   const s64 variance = filter.variance(), own = variance - filter.flicker_variance();
@@ -98,13 +99,14 @@ CheckResult ContactChecks::fr_druv_acdc_check(u8 gain, const ContactFilter& filt
   if (variance > enough) {
     const bool is_doubtful =
         phase == ContactCheckPhase::monitoring && variance <= min_for.squared_limit(limits.doubtful);
-    return is_doubtful ? CheckResult::undecided : CheckResult::passed;
+    return is_doubtful ? ContactCheckResult::undecided : ContactCheckResult::passed;
   }
   if (variance >= min && (is_long || own >= min_for.squared_limit(limits.own))) {
     variation_misses_ = 0;
-    return CheckResult::passed;
+    return ContactCheckResult::passed;
   }
-  if (++variation_misses_ < (phase == ContactCheckPhase::checking ? 1 : 80)) return CheckResult::undecided;
+  if (++variation_misses_ < (phase == ContactCheckPhase::checking ? 1 : 80))
+    return ContactCheckResult::undecided;
   variation_misses_ = 0;
   if (phase == ContactCheckPhase::monitoring) return record_failure(kTooLittleVariationWhileMonitoring);
   return record_failure(is_long || variance < min ? kTooLittleVariation : kLampFlicker);

@@ -2,9 +2,9 @@
 #pragma once
 #include "sense/skin_contact/contact/contact_filter.h"
 
-enum class CheckResult { undecided, passed, failed, next, readjust_gain };
+enum class ContactCheckResult { undecided, passed, failed, next, readjust_gain };
 
-enum ContactReason : u8 {
+enum ContactEndReason : u8 {
   kLightLevelDropped = 0,
   kTooLittleVariation = 1,
   kSignalImplausibleForGain = 2,
@@ -37,28 +37,30 @@ class ContactChecks {
   void clear() { *this = {}; }
   u8 reason() const { return reason_; }  // reason of the latest failure
 
-  CheckResult fr_druv_drive_check(u32 signal,
-                                  const LightSettings& drive);  // called directly after a change of the gain
-  CheckResult fr_druv_drive_check_tolerant(u32 signal, const LightSettings& drive, ContactCheckPhase phase);
-  CheckResult fr_druv_drop_check(u32 signal, u32 level);
+  ContactCheckResult fr_druv_drive_check(
+      u32 signal,
+      const LightSettings& drive);  // called directly after a change of the gain
+  ContactCheckResult fr_druv_drive_check_tolerant(u32 signal, const LightSettings& drive,
+                                                  ContactCheckPhase phase);
+  ContactCheckResult fr_druv_drop_check(u32 signal, u32 level);
   // Returns `readjust_gain` if the gain has to be adjusted once more.
-  CheckResult fr_druv_range_check(const ContactLightLevels& light);
+  ContactCheckResult fr_druv_range_check(const ContactLightLevels& light);
   struct Tolerance {  // number of frames with too much light that are tolerated
     u16 saturated, bright;
   };
   bool has_too_much_light(Tolerance tolerance);
   // Returns Check::undecided if there is too much light, and Check::next if the filters must be restarted.
-  CheckResult fr_druv_level_check(const ContactLightLevels& light, bool is_clipped);
-  CheckResult fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactCheckPhase phase);
+  ContactCheckResult fr_druv_level_check(const ContactLightLevels& light, bool is_clipped);
+  ContactCheckResult fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactCheckPhase phase);
 
   void write_limits(Writer& to) const;          // writes `enough_` and `min_`
   void write_failure_counts(Writer& to) const;  // writes the numbers of deviating frames
   void write_second_photodiode_counts(Writer& to) const;
 
  private:
-  CheckResult record_failure(ContactReason reason) {
+  ContactCheckResult record_failure(ContactEndReason reason) {
     reason_ = reason;
-    return CheckResult::failed;
+    return ContactCheckResult::failed;
   }
   u8 reason_ = kNoReason;
   // Limits for the variance of the light in the latest check. A variance above `enough_` suffices, one below `min_`

@@ -119,15 +119,15 @@ void ContactDetector::finish() {
 void ContactDetector::check(const ContactFrame& frame) {
   const bool ignores_failures = settings_.cycles || settings_.force == ContactSettings::kAlways ||
                                 settings_.force == ContactSettings::kUnlessLightCheckFails;
-  const CheckResult found = fr_druv_evaluate(frame);
+  const ContactCheckResult found = fr_druv_evaluate(frame);
   now_.phase = 0;
-  if (found == CheckResult::next || (found == CheckResult::failed && ignores_failures)) {
+  if (found == ContactCheckResult::next || (found == ContactCheckResult::failed && ignores_failures)) {
     now_.result = kOnSkin;
     now_.reason = kNoReason;
     now_.state = kMonitoring;
     now_.phase = kGainChanged;
     now_.watched = 0;
-  } else if (found == CheckResult::failed) {
+  } else if (found == ContactCheckResult::failed) {
     stop();
   }
 }
@@ -154,11 +154,11 @@ void ContactDetector::fr_druv_rearm(State next, const ContactFrame& frame) {
 void ContactDetector::monitor_contact(const ContactFrame& frame) {
   constexpr u16 kFramesWithModulation = 160;
   const State state = now_.state;
-  const CheckResult found = fr_druv_evaluate(frame);
+  const ContactCheckResult found = fr_druv_evaluate(frame);
   now_.phase = 0;
   const bool is_forced = settings_.force == ContactSettings::kAlways ||
                          settings_.force == ContactSettings::kUnlessLightCheckFails;
-  if (is_forced && found == CheckResult::failed) {
+  if (is_forced && found == ContactCheckResult::failed) {
     now_.result = kOffSkin;
     return;
   }
@@ -172,18 +172,18 @@ void ContactDetector::monitor_contact(const ContactFrame& frame) {
       stop();
       return;
     }
-    if (found != CheckResult::next) return;
+    if (found != ContactCheckResult::next) return;
   }
-  if (found == CheckResult::failed) {
+  if (found == ContactCheckResult::failed) {
     stop();
     return;
   }
-  if (found == CheckResult::next) now_.state = kLongTermMonitoring;
-  if (found == CheckResult::readjust_gain && !keeps_undecided_result) {
+  if (found == ContactCheckResult::next) now_.state = kLongTermMonitoring;
+  if (found == ContactCheckResult::readjust_gain && !keeps_undecided_result) {
     fr_druv_rearm(state, frame);
     return;
   }
-  if (found == CheckResult::undecided && state == kMonitoring && now_.checks_modulated &&
+  if (found == ContactCheckResult::undecided && state == kMonitoring && now_.checks_modulated &&
       frame.is_modulated && now_.watched >= kFramesWithModulation) {
     now_.requests_modulation = false;
     now_.state = kWaiting;
@@ -193,7 +193,7 @@ void ContactDetector::monitor_contact(const ContactFrame& frame) {
 
 // Checks the light by the criteria of the current state.
 
-CheckResult ContactDetector::fr_druv_evaluate(const ContactFrame& frame) {
+ContactCheckResult ContactDetector::fr_druv_evaluate(const ContactFrame& frame) {
   // Gain control can adjust the LED at any time. The light can then not be compared with its previous level.
   if (std::exchange(now_.drive, frame.drive) != frame.drive) now_.phase |= kGainChanged | kRestarted;
   return now_.state == kChecking ? evaluate_contact_check(frame) : evaluate_contact_monitoring(frame);
@@ -204,23 +204,23 @@ bool ContactDetector::filter(const ContactFrame& frame, ContactCheckPhase phase)
   return now_.filter.add(frame.light, phase == ContactCheckPhase::checking);
 }
 
-CheckResult ContactDetector::evaluate_contact_check(const ContactFrame& frame) {
+ContactCheckResult ContactDetector::evaluate_contact_check(const ContactFrame& frame) {
   constexpr ContactCheckPhase kPhase = ContactCheckPhase::checking;
   const u32 signal = frame.light.signal();
   if (now_.phase & kGainChanged &&
-      now_.checks.fr_druv_drive_check(signal, frame.drive) == CheckResult::failed)
-    return CheckResult::failed;
+      now_.checks.fr_druv_drive_check(signal, frame.drive) == ContactCheckResult::failed)
+    return ContactCheckResult::failed;
   const bool is_ready = filter(frame, kPhase);
-  if (now_.checks.fr_druv_drop_check(signal, now_.filter.level()) == CheckResult::failed)
-    return CheckResult::failed;
-  if (!is_ready) return CheckResult::undecided;
-  if (now_.checks.fr_druv_drive_check_tolerant(signal, frame.drive, kPhase) == CheckResult::failed ||
-      now_.checks.fr_druv_acdc_check(frame.drive.gain, now_.filter, kPhase) == CheckResult::failed)
-    return CheckResult::failed;
-  return CheckResult::next;
+  if (now_.checks.fr_druv_drop_check(signal, now_.filter.level()) == ContactCheckResult::failed)
+    return ContactCheckResult::failed;
+  if (!is_ready) return ContactCheckResult::undecided;
+  if (now_.checks.fr_druv_drive_check_tolerant(signal, frame.drive, kPhase) == ContactCheckResult::failed ||
+      now_.checks.fr_druv_acdc_check(frame.drive.gain, now_.filter, kPhase) == ContactCheckResult::failed)
+    return ContactCheckResult::failed;
+  return ContactCheckResult::next;
 }
 
-CheckResult ContactDetector::evaluate_contact_monitoring(const ContactFrame& frame) {
+ContactCheckResult ContactDetector::evaluate_contact_monitoring(const ContactFrame& frame) {
   constexpr u16 kLongEnough = 480;
   const ContactCheckPhase phase =
       now_.state == kMonitoring ? ContactCheckPhase::monitoring : ContactCheckPhase::long_term_monitoring;
@@ -230,51 +230,52 @@ CheckResult ContactDetector::evaluate_contact_monitoring(const ContactFrame& fra
     ++now_.watched;
   }
   const bool is_too_much = now_.second_reason != kNoReason && now_.checks.has_too_much_light({16, 40});
-  const CheckResult level =
-      is_too_much ? CheckResult::failed : now_.checks.fr_druv_level_check(frame.light, frame.is_clipped);
+  const ContactCheckResult level = is_too_much
+                                       ? ContactCheckResult::failed
+                                       : now_.checks.fr_druv_level_check(frame.light, frame.is_clipped);
   fr_druv_check_b(frame, level);
-  if (level == CheckResult::failed) return CheckResult::failed;
-  if (level == CheckResult::undecided || frame.gain_settles) {  // the light cannot be compared yet
+  if (level == ContactCheckResult::failed) return ContactCheckResult::failed;
+  if (level == ContactCheckResult::undecided || frame.gain_settles) {  // the light cannot be compared yet
     now_.postponed |= now_.phase;
-    if (level == CheckResult::undecided) return CheckResult::undecided;
+    if (level == ContactCheckResult::undecided) return ContactCheckResult::undecided;
     now_.rechecks = true;
-    return CheckResult::readjust_gain;
+    return ContactCheckResult::readjust_gain;
   }
   now_.phase |= std::exchange(now_.postponed, u8{0});
-  if (level == CheckResult::next) now_.phase |= kRestarted;
+  if (level == ContactCheckResult::next) now_.phase |= kRestarted;
   if (now_.phase & kGainChanged && std::exchange(now_.rechecks, false) &&
-      now_.checks.fr_druv_drive_check(signal, frame.drive) == CheckResult::failed)
-    return CheckResult::failed;
-  const CheckResult range = now_.checks.fr_druv_range_check(frame.light);
-  if (range == CheckResult::failed) return CheckResult::failed;
-  if (range == CheckResult::readjust_gain) {
+      now_.checks.fr_druv_drive_check(signal, frame.drive) == ContactCheckResult::failed)
+    return ContactCheckResult::failed;
+  const ContactCheckResult range = now_.checks.fr_druv_range_check(frame.light);
+  if (range == ContactCheckResult::failed) return ContactCheckResult::failed;
+  if (range == ContactCheckResult::readjust_gain) {
     now_.rechecks = true;
-    return CheckResult::readjust_gain;
+    return ContactCheckResult::readjust_gain;
   }
   const bool is_ready = filter(frame, phase);
-  if (now_.checks.fr_druv_drop_check(signal, now_.filter.level()) == CheckResult::failed)
-    return CheckResult::failed;
-  if (!is_ready) return CheckResult::undecided;
-  if (now_.checks.fr_druv_drive_check_tolerant(signal, frame.drive, phase) == CheckResult::failed ||
-      now_.checks.fr_druv_acdc_check(frame.drive.gain, now_.filter, phase) == CheckResult::failed)
-    return CheckResult::failed;
-  if (now_.state != kMonitoring || now_.watched < kLongEnough) return CheckResult::undecided;
+  if (now_.checks.fr_druv_drop_check(signal, now_.filter.level()) == ContactCheckResult::failed)
+    return ContactCheckResult::failed;
+  if (!is_ready) return ContactCheckResult::undecided;
+  if (now_.checks.fr_druv_drive_check_tolerant(signal, frame.drive, phase) == ContactCheckResult::failed ||
+      now_.checks.fr_druv_acdc_check(frame.drive.gain, now_.filter, phase) == ContactCheckResult::failed)
+    return ContactCheckResult::failed;
+  if (now_.state != kMonitoring || now_.watched < kLongEnough) return ContactCheckResult::undecided;
   now_.watched = 0;
-  return CheckResult::next;
+  return ContactCheckResult::next;
 }
 
 // While there is too much light for the first photodiode, the second one may still detect skin.
-void ContactDetector::fr_druv_check_b(const ContactFrame& frame, CheckResult level) {
+void ContactDetector::fr_druv_check_b(const ContactFrame& frame, ContactCheckResult level) {
   if (!now_.uses_second || frame.second_content != ContactFrame::kMeasured) {
     now_.second_reason = kNotMeasured;
     return;
   }
   if (now_.phase & kRestarted) now_.second_filter.restart(frame.second);
-  if (level != CheckResult::undecided) {
+  if (level != ContactCheckResult::undecided) {
     now_.second_checks.clear();
     now_.second_filter.clear();
     now_.second_filter.update_level(frame.second);
-    if (level != CheckResult::failed) now_.second_reason = kNoReason;
+    if (level != ContactCheckResult::failed) now_.second_reason = kNoReason;
   } else if (now_.second_reason == kNoReason && second_photodiode_detects_no_skin(frame)) {
     const u8 reason = now_.second_checks.reason();
     now_.second_reason = reason == kLampFlicker ? u8{kTooLittleVariation} : reason;
@@ -282,16 +283,18 @@ void ContactDetector::fr_druv_check_b(const ContactFrame& frame, CheckResult lev
 }
 
 bool ContactDetector::second_photodiode_detects_no_skin(const ContactFrame& frame) {
-  const CheckResult level = now_.second_checks.fr_druv_level_check(frame.second, frame.is_second_clipped);
-  if (level == CheckResult::undecided) return now_.second_checks.has_too_much_light({12, 30});
+  const ContactCheckResult level =
+      now_.second_checks.fr_druv_level_check(frame.second, frame.is_second_clipped);
+  if (level == ContactCheckResult::undecided) return now_.second_checks.has_too_much_light({12, 30});
   const u32 signal = frame.second.signal();
   const bool is_ready = now_.second_filter.add(frame.second, false);
-  return now_.second_checks.fr_druv_drop_check(signal, now_.second_filter.level()) == CheckResult::failed ||
+  return now_.second_checks.fr_druv_drop_check(signal, now_.second_filter.level()) ==
+             ContactCheckResult::failed ||
          now_.second_checks.fr_druv_drive_check_tolerant(
-             signal, frame.second_drive, ContactCheckPhase::monitoring) == CheckResult::failed ||
+             signal, frame.second_drive, ContactCheckPhase::monitoring) == ContactCheckResult::failed ||
          (is_ready &&
           now_.second_checks.fr_druv_acdc_check(frame.second_drive.gain, now_.second_filter,
-                                                ContactCheckPhase::checking) == CheckResult::failed);
+                                                ContactCheckPhase::checking) == ContactCheckResult::failed);
 }
 
 void ContactDetector::write_snapshot(Writer& to, bool with_flicker) const {

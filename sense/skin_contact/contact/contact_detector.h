@@ -39,8 +39,8 @@ struct ContactFrame {
   ContactLightLevels second;
   ContactChecks::LightSettings second_drive;
   bool is_second_clipped;
-  struct Origin {           // for debugging
-    u16 light, photodiode;  // bit masks, each with one set bit: the LED and the photodiode
+  struct MeasurementSource {  // for debugging
+    u16 light, photodiode;    // bit masks, each with one set bit: the LED and the photodiode
   } origin{};
 };
 
@@ -102,11 +102,11 @@ class ContactDetector {
   void stop();
   void finish();
 
-  CheckResult fr_druv_evaluate(const ContactFrame& frame);
-  CheckResult evaluate_contact_check(const ContactFrame& frame);
-  CheckResult evaluate_contact_monitoring(const ContactFrame& frame);
+  ContactCheckResult fr_druv_evaluate(const ContactFrame& frame);
+  ContactCheckResult evaluate_contact_check(const ContactFrame& frame);
+  ContactCheckResult evaluate_contact_monitoring(const ContactFrame& frame);
   bool filter(const ContactFrame& frame, ContactCheckPhase phase);
-  void fr_druv_check_b(const ContactFrame& frame, CheckResult level);
+  void fr_druv_check_b(const ContactFrame& frame, ContactCheckResult level);
   bool second_photodiode_detects_no_skin(const ContactFrame& frame);
 
   const ContactSettings& settings_;

@@ -43,8 +43,8 @@ class ContactFilter {
   void write_flicker_signal(Writer& to, bool with_levels) const;
 
  private:
-  static constexpr u32 kTapCount = 8;
-  struct Series {
+  static constexpr u32 kFilterTapCount = 8;
+  struct SampleSeries {
     std::array<s16, kWindowSize> values{};
     s64 sum = 0, squares = 0, variance = 0;
     void set(u32 at, s32 value);
@@ -52,14 +52,14 @@ class ContactFilter {
   };
   void filter();
   void write(Writer& to, s32 ContactLightLevels::*lit, s32 ContactLightLevels::*dark,
-             std::initializer_list<const Series*> series) const;
-  void write_levels(Writer& to, const std::array<u32, kTapCount>& levels) const;
+             std::initializer_list<const SampleSeries*> series) const;
+  void write_levels(Writer& to, const std::array<u32, kFilterTapCount>& levels) const;
 
   const bool follows_at_once_;
   u32 level_ = 0, flicker_level_ = 0;
-  std::array<ContactLightLevels, kTapCount> recent_{};
+  std::array<ContactLightLevels, kFilterTapCount> recent_{};
   u32 next_ = 0, filled_ = 0;        // position and number of values in `recent_`
   u32 window_next_ = 0, count_ = 0;  // next position and number of values in each Series
-  Series signal_, lit_, dark_, flicker_, flicker_lit_, flicker_dark_;
-  std::array<u32, kTapCount> levels_{}, flicker_levels_{};
+  SampleSeries signal_, lit_, dark_, flicker_, flicker_lit_, flicker_dark_;
+  std::array<u32, kFilterTapCount> levels_{}, flicker_levels_{};
 };

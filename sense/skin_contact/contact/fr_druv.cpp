@@ -19,7 +19,7 @@ ContactDetector detector(ferrane_settings.contact,
 
 // Combines the detector's result with that of contact_run_additional_check(), an additional check that depends on the
 // chip generation.
-void apply_additional_check(u8 additional_reason) {
+void apply_additional_contact_check(u8 additional_reason) {
   // After the end of the contact, frames still arrive until the mode has ended. They must not report the end again.
   if (detector.state() == ContactDetector::kIdle && detector.result() == ContactDetector::kUndecided) return;
   const u8 force = ferrane_settings.contact.force, reason = detector.reason();
@@ -61,8 +61,8 @@ void report_result(u64 time) {
     reported.send(&report, sizeof report, kSendImmediately);
 }
 
-ContactMotion motion_of(const AlgorithmInput& input) {
-  ContactMotion result = kContactHardwareTraits.no_motion;
+WristMotionSummary motion_of(const AlgorithmInput& input) {
+  WristMotionSummary result = kContactHardwareTraits.no_motion;
   if (input.motion.size() < 2) return result;
   if (input.status() & kFrameHasMotionVariance) result.activity = input.motion[0].x;
   if (!(input.status() & kFrameHasMotion)) return result;
@@ -74,7 +74,7 @@ ContactMotion motion_of(const AlgorithmInput& input) {
 void report_summary(const AlgorithmInput& input, const ContactFrame& frame) {
   static u64 last;
   static u16 sequence;
-  static ContactMotion motion;
+  static WristMotionSummary motion;
   const u64 now = microseconds_now();
   if (now - last < kContactHardwareTraits.summary_interval) return;
   const bool is_first = std::exchange(last, now) == 0;
@@ -169,7 +169,7 @@ u32 fr_druv_process(const AlgorithmInput& input) {
       (snapshots == kEachFrame ||
        (snapshots == kWithResults && detector.result() != ContactDetector::kUndecided)))
     report_snapshot(input, frame);
-  apply_additional_check(contact_run_additional_check(input));
+  apply_additional_contact_check(contact_run_additional_check(input));
   apply_forced_result();
   const bool is_always_reported =
       ferrane_settings.contact.always_reports && frame.content != ContactFrame::kNothing;

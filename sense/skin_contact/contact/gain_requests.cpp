@@ -8,7 +8,7 @@
 #include "sense/skin_contact/contact/generation.h"
 
 namespace {
-IoStatus restart_features(const u8& must_restart) {
+IoStatus restart_optical_features(const u8& must_restart) {
   if (optical_features_must_restart) return IoStatus::error;
   optical_features_must_restart = must_restart;
   return IoStatus::ok;
@@ -17,7 +17,7 @@ IoStatus restart_features(const u8& must_restart) {
 // A command of the host about a client of gain control or of the accelerometer. The clients 6 to 8 belong to gain
 // control; all other numbers are clients of the accelerometer.
 struct ClientCommand {
-  enum Command : u8 { hold, release, start };
+  enum Action : u8 { hold, release, start };
   u8 client, command;
 };
 IoStatus handle_client_command(const ClientCommand& request) {
@@ -45,7 +45,7 @@ IoStatus handle_client_command(const ClientCommand& request) {
     if (is_contact)
       contact_request_gain_tuning();
     else
-      contact_request_light_check();
+      contact_request_light_check_tuning();
     return IoStatus::ok;
   }
   const bool holds = command == ClientCommand::hold;
@@ -59,7 +59,7 @@ IoStatus handle_client_command(const ClientCommand& request) {
   return IoStatus::ok;
 }
 
-constexpr HidRequest kGainRequestTable[] = {{0x27, {}, writes<restart_features>()},
+constexpr HidRequest kGainRequestTable[] = {{0x27, {}, writes<restart_optical_features>()},
                                             {0x29, {}, writes<handle_client_command>()}};
 }  // namespace
 

@@ -13,7 +13,7 @@ struct ContactHardwareTraits {
   u16 snapshot_size;
   bool has_flicker_measurement;   // whether measurements without the LED are also made
   u64 summary_interval;           // in microseconds
-  ContactMotion no_motion;        // reported in summaries if the movement is unknown
+  WristMotionSummary no_motion;   // reported in summaries if the movement is unknown
   ContactSettings settings = {};  // initial settings
 };
 extern const ContactHardwareTraits kContactHardwareTraits;
@@ -26,7 +26,7 @@ void contact_enable_modulation(bool on);  // switches to modulated light
 // to this check, or kNoReason if it has not.
 u8 contact_run_additional_check(const AlgorithmInput& input);
 // The host can request a new calibration of the additional check, or disable automatic calibrations.
-void contact_request_light_check();
+void contact_request_light_check_tuning();
 void contact_tune_only_on_request(bool on);
 void contact_fill_summary(ContactSummary& summary);  // adds the results of the additional check
 

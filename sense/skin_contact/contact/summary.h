@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 #pragma pack(push, 1)
-struct ContactMotion {  // the wrist's movement
+struct WristMotionSummary {  // the wrist's movement
   s32 activity, axes[3];
 };
 
@@ -20,7 +20,7 @@ struct ContactSummary {
     u8 gain = 0xFF;
     u16 current = 0xFFFF;
   } quick;
-  struct Lights {  // first generation: a comparison of the reflected light of several colours
+  struct LightComparison {  // first generation: a comparison of the reflected light of several colours
     float ratios[2];
     s32 differences[4];
     u32 dark[4];
@@ -30,7 +30,7 @@ struct ContactSummary {
       float max, min;
     } extremes[2];
   } lights[2];
-  ContactMotion motion;
+  WristMotionSummary motion;
 };
 static_assert(sizeof(ContactSummary) == 185);
 #pragma pack(pop)

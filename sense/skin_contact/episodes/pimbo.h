@@ -39,7 +39,7 @@ struct PimboSettings {
   u32 seconds_with_heart_rate_checks = 10;
   PimboPeriodSettings period;
   PimboHeartRateSettings high, low;
-  enum Event : u8 { kEpisodeStateEvent, kStillnessEvent, kHeartRateEvent, kEventCount };
+  enum Event : u8 { kMeasurementEpisodeEvent, kStillnessEvent, kHeartRateEvent, kEventCount };
   enum RecordSendMode : u8 { kWithTriggers = 1, kWithEvaluations = 2, kAlways = 3 };
   u8 events[kEventCount] = {};  // which records the host receives, and when
   u8 reports_measurements = 0;  // whether reports include the samples that only gain control uses

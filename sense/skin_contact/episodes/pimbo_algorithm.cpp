@@ -101,7 +101,7 @@ void stop(u64 time) {
   monitor = {};
 }
 
-struct EpisodeRequest {
+struct MeasurementEpisodeRequest {
   bool begins;
   u32 seconds;
 };
@@ -127,8 +127,8 @@ PimboMotion motion_of(const AlgorithmInput& input) {
   return {.variance = {}, .acceleration = acceleration_of(now)};
 }
 
-EpisodeRequest evaluate_heart_rate(const AlgorithmInput& input, const PimboHeartRateSettings& settings,
-                                   bool is_high) {
+MeasurementEpisodeRequest evaluate_heart_rate(const AlgorithmInput& input,
+                                              const PimboHeartRateSettings& settings, bool is_high) {
   const ArbiterResult& result = arbiter_result;
   const bool has_result =
       has_algorithm(input.context.running, kVarianceArbiter) && result.kind != ArbiterResult::kNone;
@@ -151,7 +151,7 @@ EpisodeRequest evaluate_heart_rate(const AlgorithmInput& input, const PimboHeart
   return {begins, settings.seconds};
 }
 
-EpisodeRequest evaluate_trigger(const AlgorithmInput& input, u8 mode) {
+MeasurementEpisodeRequest evaluate_trigger(const AlgorithmInput& input, u8 mode) {
   const PimboSettings& settings = pimbo_settings;
   switch (mode) {
     case PimboSettings::kWhenStill: {
@@ -176,13 +176,13 @@ EpisodeRequest evaluate_trigger(const AlgorithmInput& input, u8 mode) {
   }
 }
 
-void send_episode(const AlgorithmInput& input, bool begins) {
+void send_measurement_episode_record(const AlgorithmInput& input, bool begins) {
   const struct {
     u8 zero, begins, is_active, was_active;
     u32 running;
     u64 deadline;
   } record{0, begins, monitor.is_active, monitor.was_active, input.context.running, monitor.deadline};
-  send_event_record(PimboSettings::kEpisodeStateEvent, input.head.time, begins,
+  send_event_record(PimboSettings::kMeasurementEpisodeEvent, input.head.time, begins,
                     monitor.was_active != monitor.is_active, record);
 }
 
@@ -194,13 +194,13 @@ u32 pimbo_process(const AlgorithmInput& input) {
   last_mode = mode;
   last_client = pimbo_settings.client;
 
-  const EpisodeRequest request = evaluate_trigger(input, mode);
+  const MeasurementEpisodeRequest request = evaluate_trigger(input, mode);
   monitor.was_active = monitor.is_active;
   if (!monitor.is_active && request.begins)
     begin_pimbo_episode(time, request.seconds);
   else if (monitor.is_active && time >= monitor.deadline)
     end_pimbo_episode(time);
-  send_episode(input, request.begins);
+  send_measurement_episode_record(input, request.begins);
   return 0;
 }
 

@@ -4,7 +4,7 @@
 
 namespace {
 constexpr HidByteSetting kEventReportModes[] = {
-    {&pimbo_settings.events[PimboSettings::kEpisodeStateEvent], PimboSettings::kAlways},
+    {&pimbo_settings.events[PimboSettings::kMeasurementEpisodeEvent], PimboSettings::kAlways},
     {&pimbo_settings.events[PimboSettings::kStillnessEvent], PimboSettings::kAlways},
     {&pimbo_settings.events[PimboSettings::kHeartRateEvent], PimboSettings::kAlways},
     {&pimbo_settings.reports_measurements}};

@@ -44,9 +44,9 @@ bool VandrelCycle::is_complete() const {
 }
 
 float VandrelCycle::filter_red_channel(u32 channel) {
-  constexpr float kFilter[kTapCount] = {-0.0133f, 0.0351f,  0.0057f, -0.0533f, -0.0568f,
-                                        0.0818f,  0.2984f,  0.4053f, 0.2984f,  0.0818f,
-                                        -0.0568f, -0.0533f, 0.0057f, 0.0351f,  -0.0133f};
+  constexpr float kFilter[kFilterTapCount] = {-0.0133f, 0.0351f,  0.0057f, -0.0533f, -0.0568f,
+                                              0.0818f,  0.2984f,  0.4053f, 0.2984f,  0.0818f,
+                                              -0.0568f, -0.0533f, 0.0057f, 0.0351f,  -0.0133f};
   const float* const values = values_[kFirstRedSampleCode + channel];
   auto& [baseline, recent] = red_filters_[channel];
   if (!has_begun_) baseline = values[0];
@@ -55,7 +55,7 @@ float VandrelCycle::filter_red_channel(u32 channel) {
     recent[0] = values[i] - baseline;
   }
   float sum = 0;
-  for (u32 i = 0; i < kTapCount; ++i) sum += kFilter[i] * recent[i];
+  for (u32 i = 0; i < kFilterTapCount; ++i) sum += kFilter[i] * recent[i];
   return sum + baseline;
 }
 

@@ -76,7 +76,8 @@ class VandrelCycle {
   };
 
  private:
-  static constexpr u32 kSampleCodeCount = 52, kMaxSamplesPerRow = 4, kTapCount = 15, kDelayedRowCount = 3;
+  static constexpr u32 kSampleCodeCount = 52, kMaxSamplesPerRow = 4, kFilterTapCount = 15,
+                       kDelayedRowCount = 3;
   template <u32 size>
   using ChannelValues = std::array<float, size>;
 
@@ -93,7 +94,7 @@ class VandrelCycle {
 
   struct RedFilter {
     float baseline = 0;
-    std::array<float, kTapCount> recent{};  // the newest first
+    std::array<float, kFilterTapCount> recent{};  // the newest first
   } red_filters_[kSampleCountPerColour];
   struct PulseFilter {
     float baseline = 0, state[4] = {};

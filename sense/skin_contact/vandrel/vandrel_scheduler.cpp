@@ -10,9 +10,9 @@
 namespace {
 constexpr u32 kEpisodeArbiterClientId = 1;
 
-enum Phase : u8 { kStarting, kWaiting, kMeasuring, kMeasured };
+enum SchedulerPhase : u8 { kStarting, kWaiting, kMeasuring, kMeasured };
 struct {
-  Phase now, next;
+  SchedulerPhase now, next;
   u64 first_time, episode_start, episode_duration;
   u32 still_windows;
   WristMotion wrist_motion;
@@ -38,7 +38,7 @@ struct EpisodeEndReport {
 static_assert(sizeof(EpisodeEndReport) == 16);
 #pragma pack(pop)
 
-void begin_episode(u64 time) {
+void begin_measurement_episode(u64 time) {
   static u16 sequence;
   scheduler.episode_start = time;
   const EpisodeStartReport report{
@@ -119,7 +119,7 @@ void process_next_frame(u64 time) {
     if (optical_alg_switch_request(kVandrelGroup, enable, disable) != 0) return;
   }
   scheduler.now = scheduler.next;
-  if (scheduler.now == kMeasuring) begin_episode(time);
+  if (scheduler.now == kMeasuring) begin_measurement_episode(time);
 }
 
 u32 vandrel_scheduler_process(const AlgorithmInput& input) {

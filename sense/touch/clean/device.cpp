@@ -54,11 +54,11 @@ constexpr HidRequest kRequestTable[] = {
     {0xDE, reads(touch_state.geometry)},
 };
 IoStatus stage_image_remap(std::span<const u8> data) {
-  const NumberedSetting remap = parse_numbered_setting(data);
-  if (!remap.selects(NumberedSetting::kImageRemap)) return IoStatus::ok;
+  const NumberedSettingRequest remap = parse_numbered_setting_request(data);
+  if (!remap.has_number(NumberedSettingRequest::kImageRemapSetting)) return IoStatus::ok;
   return stage_setting<&PendingSettings::remap>(remap.value);
 }
-constexpr HidRequest kSharedRequestTable[] = {
+constexpr HidRequest kRequestTableSharedWithController[] = {
     {0x42, {}, writes<stage_setting<&PendingSettings::image>>()},
     {0x62, {}, writes<stage_image_remap>()},
     {0x70, reads(touch_settings.rate.rate), writes<stage_rate_class>()},
@@ -70,10 +70,10 @@ constexpr HidRequest kSharedRequestTable[] = {
     {0x9D, reads<swipe_start_edge>(), writes<stage_swipe_start_edge>()},
     {0xA8, {}, writes<stage_mode<u8, &ModeRecord::hold>>()},
     {0xAC, reads(touch_settings.forwarding), writes<stage_setting<&PendingSettings::forwarding>>()},
-    {0xBF, reads<mode_words>(), writes<stage_mode_words>()},
+    {0xBF, reads<touch_mode_words>(), writes<stage_touch_mode_words>()},
     {0xC8, reads(touch_settings.changes), writes<stage_report_reasons>()},
 };
-constexpr HidRequests kSharedRequests{kSharedRequestTable};
+constexpr HidRequests kRequestsSharedWithController{kRequestTableSharedWithController};
 
 // The host records touches and plays them back. For that, it reads and writes, in several pieces, the record from which
 // the firmware calculates contacts.
@@ -181,7 +181,7 @@ u32 handle_request_outside_table(std::span<u8> message, u32 length) {
   if (report[0] == kRate && header.type == kHidSet && report.size() == 2 && !is_rate_class(report[1]))
     // An unknown rate has no effect, so the controller need not receive it.
     return finish_answer(message, header, IoStatus::ok);
-  if (report[0] != kCapture) return handle_shared_request(kSharedRequests, message, length);
+  if (report[0] != kCapture) return handle_shared_request(kRequestsSharedWithController, message, length);
   if (header.type == kHidSet) return handle_capture_command(message, length);
   static constexpr HidRequest kRow[] = {{kCapture, reads(capture_state)}};
   return answer_hid_request({kRow}, message, length);
@@ -224,4 +224,4 @@ void on_mode_changed(TouchMode mode) {
   if (mode != TouchMode::contacts) tulvo_tracks_reset(touch_state.contacts());
 }
 void on_settings_changed() {}
-void run_host_jobs() {}
+void run_jobs_requested_by_host() {}

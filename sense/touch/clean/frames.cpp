@@ -34,7 +34,7 @@ constexpr ContactRules kContactRules{
     .min_density = 153,
     .drops_released = true,
 };
-constexpr s16 kMinBlobDensity = 56, kMinBlobDensityWithHand = 102;
+constexpr s16 kMinBlobDensity = 56, kMinBlobDensityForPossibleHand = 102;
 
 u32 stages_for_frame(const CleanFrame& frame, TouchMode mode) {
   return kTouchKindStages | (mode == TouchMode::gestures ? 0u : u32{kLargeObjectStage}) |
@@ -72,7 +72,8 @@ void find_touches(const CleanFrame& frame) {
   const bool hides_contacts = !(stages & kContactStages);
   if (!hides_contacts)
     tulvo_signal_kernel(
-        grid, may_contain_hand ? kContactRules<kMinBlobDensityWithHand> : kContactRules<kMinBlobDensity>,
+        grid,
+        may_contain_hand ? kContactRules<kMinBlobDensityForPossibleHand> : kContactRules<kMinBlobDensity>,
         images, memory);
   screening.filter_contacts(screened, hides_contacts, contacts);
   for (TouchTrack& track : contacts.live_tracks()) {
@@ -85,7 +86,7 @@ void find_touches(const CleanFrame& frame) {
 
 void send_frame_traces() {
   trace_touch_kind_estimate(touch_state.contacts().screening);
-  trace(kScreeningStagesTrace, touch_state.stages);
+  trace(kContactFilterStagesTrace, touch_state.stages);
   trace(kTouchModeTrace, touch_latch);
   trace(kImageRemapTrace, shown_image);
 }

@@ -22,7 +22,7 @@ void calculate_column_positions(const CleanGlassGeometry& geometry,
   columns[6] = columns[5] + columns[2];
   columns[7] = columns[6] + side;
 }
-s32 touchable_margin(s32 length) { return length * 93 / 256 * 243 / 256; }
+s32 touchable_margin_outside_nodes(s32 length) { return length * 93 / 256 * 243 / 256; }
 }  // namespace
 
 TouchGrid grid_from_geometry(const CleanGlassGeometry& geometry) {
@@ -35,10 +35,10 @@ TouchGrid grid_from_geometry(const CleanGlassGeometry& geometry) {
   for (s32 row = 0; row < kCleanGlassRowCount + 2; ++row)
     for (s32 column = 0; column < kCleanGlassColumnCount + 2; ++column)
       grid.positions[row][column] = {static_cast<s16>(columns[column]), static_cast<s16>(rows[row])};
-  const s32 side = touchable_margin(geometry.side.scaled());
+  const s32 side = touchable_margin_outside_nodes(geometry.side.scaled());
   grid.min_position = {static_cast<s16>(columns[1] - side),
-                       static_cast<s16>(rows[1] - touchable_margin(geometry.top.scaled()))};
+                       static_cast<s16>(rows[1] - touchable_margin_outside_nodes(geometry.top.scaled()))};
   grid.max_position = {static_cast<s16>(columns[6] + side),
-                       static_cast<s16>(rows[7] + touchable_margin(geometry.bottom.scaled()))};
+                       static_cast<s16>(rows[7] + touchable_margin_outside_nodes(geometry.bottom.scaled()))};
   return grid;
 }

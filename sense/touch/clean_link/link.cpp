@@ -10,40 +10,46 @@
 #include "sense/touch/device/controller_channel.h"
 #include "sense/touch/device/zembla.h"
 
-constinit const u32 kMaxControlRequestSize = CleanPacket::kMaxPayloadSize;
+constinit const u32 kMaxControlRequestSize = CleanGlassPacket::kMaxPayloadSize;
 _ksq_semaphore tulvo_fifo_sem;
 
 namespace {
 constexpr ChipChannel kTransferChannel{.parameter = 4, .first_time = 248, .second_time = 10},
     kEventChannel{.parameter = 15, .first_time = 248, .second_time = 10};
-constexpr u32 kPacketWordCount = sizeof(CleanPacket) / sizeof(u32);
+constexpr u32 kPacketWordCount = sizeof(CleanGlassPacket) / sizeof(u32);
 constexpr u32 kReplyPauseMicroseconds = 1000;
 
 // A channel to the controller. Every transfer sends a packet and receives one.
 class PacketChannel : public TouchControllerChannel {
  public:
-  PacketChannel(u32 number, CleanPacket& sent, CleanPacket& received)
+  PacketChannel(u32 number, CleanGlassPacket& sent, CleanGlassPacket& received)
       : TouchControllerChannel(number, words_of(sent), words_of(received)) {}
 
   void run() { TouchControllerChannel::run(kPacketWordCount); }
-  const CleanPacket& next_packet() { return *reinterpret_cast<const CleanPacket*>(next_result().data()); }
-  const CleanPacket& pop_packet() { return *reinterpret_cast<const CleanPacket*>(pop_result().data()); }
+  const CleanGlassPacket& next_packet() {
+    return *reinterpret_cast<const CleanGlassPacket*>(next_result().data());
+  }
+  const CleanGlassPacket& pop_packet() {
+    return *reinterpret_cast<const CleanGlassPacket*>(pop_result().data());
+  }
 
  private:
-  static std::span<u32> words_of(CleanPacket& packet) {
+  static std::span<u32> words_of(CleanGlassPacket& packet) {
     return {reinterpret_cast<u32*>(&packet), kPacketWordCount};
   }
 };
 struct PacketBuffers {
-  alignas(64) CleanPacket sent;
-  alignas(64) CleanPacket received = {};
+  alignas(64) CleanGlassPacket sent;
+  alignas(64) CleanGlassPacket received = {};
 };
 PacketBuffers control_buffers{
-    {.phase = CleanPacket::write, .is_event = 0, .type = CleanPacket::reply, .length = 0}};
+    {.phase = CleanGlassPacket::write, .is_event = 0, .type = CleanGlassPacket::reply, .length = 0}};
 PacketBuffers event_buffers{
-    {.phase = CleanPacket::read, .is_event = 1, .type = CleanPacket::event, .length = 0}};
-PacketBuffers acknowledgement_buffers{
-    {.phase = CleanPacket::write, .is_event = 1, .type = CleanPacket::event_to_acknowledge, .length = 0}};
+    {.phase = CleanGlassPacket::read, .is_event = 1, .type = CleanGlassPacket::event, .length = 0}};
+PacketBuffers acknowledgement_buffers{{.phase = CleanGlassPacket::write,
+                                       .is_event = 1,
+                                       .type = CleanGlassPacket::event_to_acknowledge,
+                                       .length = 0}};
 PacketChannel control(1, control_buffers.sent, control_buffers.received);
 PacketChannel events(2, event_buffers.sent, event_buffers.received);
 PacketChannel acknowledgements(12, acknowledgement_buffers.sent, acknowledgement_buffers.received);
@@ -61,11 +67,11 @@ void zembla_irq(Sequencer*, u32, void*) {
   ignore(KSQ_semaphore_signal(&tulvo_fifo_sem));
 }
 
-const LinkEvent* find_fault(const CleanPacket& reply, const CleanPacket& request) {
+const LinkEvent* find_fault(const CleanGlassPacket& reply, const CleanGlassPacket& request) {
   if (reply.checksum != reply.expected_checksum()) return &kBadReplyChecksum;
   if (reply.header_size != request.header_size) return &kWrongPacketHeader;
   if (reply.type != request.type) return &kWrongPacketType;
-  if (reply.length > CleanPacket::kMaxPayloadSize) return &kReplyTooLong;
+  if (reply.length > CleanGlassPacket::kMaxPayloadSize) return &kReplyTooLong;
   if (reply.one != request.one) return &kWrongPacketMarker;
   if (reply.sequence != request.sequence) return &kWrongSequenceNumber;
   if (reply.is_get != request.is_get) return &kWrongCommand;
@@ -80,12 +86,12 @@ std::optional<IoStatus> count_and_convert_status(u8 status) {
     return answer;
   };
   switch (status) {
-    case CleanPacket::kOk: return count_and_return(kReplyReceived.log, IoStatus::ok);
-    case CleanPacket::kError: return count_and_return(0, IoStatus::error);
-    case CleanPacket::kNotReady: return count_and_return(1, IoStatus::not_ready);
-    case CleanPacket::kNotPermitted: return count_and_return(2, IoStatus::not_permitted);
-    case CleanPacket::kUnsupported: return count_and_return(3, IoStatus::unsupported);
-    case CleanPacket::kBadArgument: return count_and_return(4, IoStatus::bad_argument);
+    case CleanGlassPacket::kOk: return count_and_return(kReplyReceived.log, IoStatus::ok);
+    case CleanGlassPacket::kError: return count_and_return(0, IoStatus::error);
+    case CleanGlassPacket::kNotReady: return count_and_return(1, IoStatus::not_ready);
+    case CleanGlassPacket::kNotPermitted: return count_and_return(2, IoStatus::not_permitted);
+    case CleanGlassPacket::kUnsupported: return count_and_return(3, IoStatus::unsupported);
+    case CleanGlassPacket::kBadArgument: return count_and_return(4, IoStatus::bad_argument);
     default: break;
   }
   if (status >= kFirstFailure && status <= kLastFailure)
@@ -93,7 +99,7 @@ std::optional<IoStatus> count_and_convert_status(u8 status) {
   return std::nullopt;
 }
 
-bool transfer(CleanPacket::Phase phase) {
+bool transfer(CleanGlassPacket::TransferPhase phase) {
   constexpr s64 kTimeout = 20'000;
   control_buffers.sent.phase = phase;
   control.arm();
@@ -101,11 +107,11 @@ bool transfer(CleanPacket::Phase phase) {
   return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.result_count();
 }
 
-std::optional<IoStatus> try_control_request() {
-  if (!transfer(CleanPacket::write)) return std::nullopt;
+std::optional<IoStatus> try_send_control_request() {
+  if (!transfer(CleanGlassPacket::write)) return std::nullopt;
   KSQ_scheduler_pause(kReplyPauseMicroseconds);
-  if (!transfer(CleanPacket::read)) return std::nullopt;
-  const CleanPacket& reply = control.pop_packet();
+  if (!transfer(CleanGlassPacket::read)) return std::nullopt;
+  const CleanGlassPacket& reply = control.pop_packet();
   if (const LinkEvent* const fault = find_fault(reply, control_buffers.sent)) {
     count(*fault);
     return std::nullopt;
@@ -120,13 +126,13 @@ std::optional<IoStatus> send_request(HidMessageType type, std::span<const u8> re
   control_buffers.sent.set_content(report);
   for (u32 i = 0; i < kAttempts; ++i) {
     if (i) KSQ_scheduler_pause(kReplyPauseMicroseconds);
-    if (const auto status = try_control_request()) return status;
+    if (const auto status = try_send_control_request()) return status;
   }
   count(kRequestFailed);
   return std::nullopt;
 }
 
-void count_gesture(const CleanPacket& event) {
+void count_gesture(const CleanGlassPacket& event) {
   constexpr u8 kNotice = 0x60, kGesture = 0x20;
   const auto [notice, kind, gesture] = std::to_array({event.payload[0], event.payload[1], event.payload[2]});
   if (notice == kNotice && kind == kGesture && gesture < std::size(kGestureEvents))
@@ -134,24 +140,25 @@ void count_gesture(const CleanPacket& event) {
 }
 
 // Acknowledges an event. The first event of a sequence may have any number: no events are missing before it.
-void acknowledge_event(const CleanPacket& event) {
-  count(kCleanPacketAcknowledged);
-  CleanPacket& answer = acknowledgement_buffers.sent;
+void acknowledge_event(const CleanGlassPacket& event) {
+  count(kCleanGlassPacketAcknowledged);
+  CleanGlassPacket& answer = acknowledgement_buffers.sent;
   answer.sequence = event.sequence;
   answer.is_get = event.is_get;
-  if (event.status == CleanPacket::kSequenceStart) last_acknowledged = static_cast<u8>(event.sequence - 1);
-  if (event.status <= CleanPacket::kGesture) {
-    answer.status = static_cast<u8>(CleanPacket::kAcknowledgedFlag + event.status);
-    count(kCleanPacketAcknowledgedByStatus[event.status]);
+  if (event.status == CleanGlassPacket::kSequenceStart)
+    last_acknowledged = static_cast<u8>(event.sequence - 1);
+  if (event.status <= CleanGlassPacket::kGesture) {
+    answer.status = static_cast<u8>(CleanGlassPacket::kAcknowledgedFlag + event.status);
+    count(kCleanGlassPacketsAcknowledged[event.status]);
   } else {
     count(kUnknownAcknowledgement);
   }
-  if (event.status == CleanPacket::kGesture) count_gesture(event);
+  if (event.status == CleanGlassPacket::kGesture) count_gesture(event);
   answer.set_content({});
   acknowledgements.run();
 }
 
-void check_sequence(const CleanPacket& event, u8& last, LinkEvent gap) {
+void check_sequence(const CleanGlassPacket& event, u8& last, LinkEvent gap) {
   if (event.sequence != static_cast<u8>(last + 1)) count(gap);
   last = event.sequence;
 }
@@ -162,26 +169,26 @@ void count_bad_event(LinkEvent fault) {
   if (++bad_events == kTooMany) hooks.on_unresponsive();
 }
 
-void handle_event(const CleanPacket& event) {
+void handle_event(const CleanGlassPacket& event) {
   if (event.checksum != event.expected_checksum()) {
     count_bad_event(kBadEvent);
     return;
   }
   bad_events = 0;
-  const bool is_to_acknowledge = event.type == CleanPacket::event_to_acknowledge;
+  const bool is_to_acknowledge = event.type == CleanGlassPacket::event_to_acknowledge;
   if (is_to_acknowledge) {
     acknowledge_event(event);
-    check_sequence(event, last_acknowledged, kAcknowledgedSequenceGap);
+    check_sequence(event, last_acknowledged, kGapInAcknowledgedPackets);
   } else {
-    count(kCleanPacketNotAcknowledged);
-    check_sequence(event, last_unacknowledged, kUnacknowledgedSequenceGap);
+    count(kCleanGlassPacketNotAcknowledged);
+    check_sequence(event, last_unacknowledged, kGapInUnacknowledgedPackets);
   }
-  if (event.length > CleanPacket::kMaxPayloadSize) {
+  if (event.length > CleanGlassPacket::kMaxPayloadSize) {
     count_bad_event(kEventTooLong);
     return;
   }
-  hooks.on_packet(event.content(), is_to_acknowledge && (event.status == CleanPacket::kSequenceStart ||
-                                                         event.status == CleanPacket::kGesture));
+  hooks.on_packet(event.content(), is_to_acknowledge && (event.status == CleanGlassPacket::kSequenceStart ||
+                                                         event.status == CleanGlassPacket::kGesture));
 }
 }  // namespace
 

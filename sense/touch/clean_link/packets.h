@@ -6,9 +6,9 @@
 
 #include "sense/platform/dock/packet.h"
 
-struct CleanPacket {
+struct CleanGlassPacket {
   static constexpr u32 kMaxPayloadSize = 272;
-  enum Phase : u8 { write = 0xAA, read = 0x33 };
+  enum TransferPhase : u8 { write = 0xAA, read = 0x33 };
   enum Type : u8 { reply = 1, event = 2, event_to_acknowledge = 3 };
   // For events that have to be acknowledged: whether the event continues or begins a sequence, or reports a gesture.
   enum EventStatus : u8 { kSequenceContinuation = 0, kSequenceStart = 1, kGesture = 2 };
@@ -22,7 +22,7 @@ struct CleanPacket {
   };
   static constexpr u8 kAcknowledgedFlag = 0x80;  // is added to an event's status to acknowledge the event
 
-  Phase phase;
+  TransferPhase phase;
   u8 is_event;
   u8 marks[2] = {0xCC, 1};
   u8 unused[24] = {};
@@ -38,7 +38,7 @@ struct CleanPacket {
 
   u32 expected_checksum() const {
     DockChecksum sum;
-    sum.add({&header_size, offsetof(CleanPacket, checksum) - offsetof(CleanPacket, header_size)});
+    sum.add({&header_size, offsetof(CleanGlassPacket, checksum) - offsetof(CleanGlassPacket, header_size)});
     return sum.value();
   }
   void set_content(std::span<const u8> bytes) {
@@ -51,4 +51,4 @@ struct CleanPacket {
     return std::span(payload).first(std::min<u32>(length, kMaxPayloadSize));
   }
 };
-static_assert(sizeof(CleanPacket) == 312 && offsetof(CleanPacket, payload) == 36);
+static_assert(sizeof(CleanGlassPacket) == 312 && offsetof(CleanGlassPacket, payload) == 36);

@@ -23,12 +23,12 @@ constexpr u32 kFilterRadius = 4;  // number of nodes on either side that influen
 using BorderFilterRow = std::array<float, 2 * kFilterRadius + 1>;
 
 template <std::size_t kLength>
-using BorderEquations = std::array<std::array<double, kLength>, kLength>;
+using BorderFitEquations = std::array<std::array<double, kLength>, kLength>;
 
 template <s32 kRows, s32 kColumns>
 constexpr auto border_equations(const BorderWeights& weights) {
   constexpr std::size_t kLength = border_length(kRows, kColumns);
-  BorderEquations<kLength> equations{};
+  BorderFitEquations<kLength> equations{};
   for_each_border_node(kRows, kColumns, [&](u32 i, BorderNode node) {
     const bool is_top = node.at.row <= 1, is_side = node.along.row != 0;
     const auto influence = [&](s32 steps, double weight) {
@@ -50,8 +50,8 @@ constexpr auto border_equations(const BorderWeights& weights) {
 
 // Inverts the matrix by Gauss-Jordan elimination. The diagonal is dominant, so no pivoting is necessary.
 template <std::size_t kLength>
-constexpr BorderEquations<kLength> inverse(BorderEquations<kLength> equations) {
-  BorderEquations<kLength> result{};
+constexpr BorderFitEquations<kLength> inverse(BorderFitEquations<kLength> equations) {
+  BorderFitEquations<kLength> result{};
   for (u32 i = 0; i < kLength; ++i) result[i][i] = 1;
   for (u32 pivot = 0; pivot < kLength; ++pivot) {
     const double scale = 1 / equations[pivot][pivot];

@@ -121,7 +121,7 @@ ContactStatus status_of(u32 now, bool is_held_back, u32 fingers, TouchTrack& tra
   return now - track.wide_time >= kLong ? persistently_wide : wide;
 }
 
-void set_statuses(u32 now, bool is_touch_active, TouchContacts& contacts) {
+void set_contact_statuses(u32 now, bool is_touch_active, TouchContacts& contacts) {
   using enum ContactStatus;
   constexpr s16 kVeryStrong = 1547;
   const bool is_held_back = contacts.screening.options & kHoldBackContacts;
@@ -177,7 +177,7 @@ void classify_tracks(const TouchGrid& grid, const ContactRules& rules, const Tou
     count(summary, track);
     track.phase = phase_of(timing.time, track);
   }
-  if (summary.reported || summary.lifted) set_statuses(timing.time, is_touch_active, contacts);
+  if (summary.reported || summary.lifted) set_contact_statuses(timing.time, is_touch_active, contacts);
   for (const TouchTrack& track : tracks) contacts.flags |= contact_flags(rules, track);
   if (contacts.flags & kLargeObject) contacts.screening.large_time = timing.time;
   for (TouchTrack& track : tracks)

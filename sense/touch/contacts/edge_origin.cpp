@@ -16,7 +16,7 @@ TouchPosition position_before_start(const TouchTrack& track) {
 }
 
 // Sets the flags of a contact that entered the glass across one of the sides.
-void classify_side_contact(const TouchGrid& grid, u32 now, TouchTrack& track) {
+void classify_contact_from_edge(const TouchGrid& grid, u32 now, TouchTrack& track) {
   constexpr s16 kOutside = -40, kNearlyOutside = -11;
   if (track.flags & kMovedAwayFromEdge) return;
   u16 start_edges = 0, edges = 0;
@@ -75,6 +75,6 @@ void classify_entering_contact(const TouchGrid& grid, u32 now, bool is_busy, Tou
 }  // namespace
 
 void classify_edge_contact(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
-  classify_side_contact(grid, now, track);
+  classify_contact_from_edge(grid, now, track);
   classify_entering_contact(grid, now, is_busy, track);
 }

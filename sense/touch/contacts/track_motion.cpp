@@ -135,7 +135,7 @@ void update_weakness_score(const TouchBlob& blob, TouchTrack& track) {
 }
 
 // The longer a contact has been wide, the longer it continues to count as wide.
-void update_width_score(const TouchGrid& grid, const TouchBlob& blob, TouchTrack& track) {
+void update_wide_contact_score(const TouchGrid& grid, const TouchBlob& blob, TouchTrack& track) {
   constexpr u32 kMaxDistanceFromEdges = 20;
   if (blob.edges < 2) track.wide_frames = std::min(track.wide_frames, kMaxDistanceFromEdges);
   const s32 weight =
@@ -160,7 +160,7 @@ void update_track(const TouchGrid& grid, const TouchTiming& timing, bool is_smoo
   track.largest_peak = std::max(track.largest_peak, blob.peak);
   update_shape(grid, blob, track);
   update_weakness_score(blob, track);
-  update_width_score(grid, blob, track);
+  update_wide_contact_score(grid, blob, track);
 }
 
 // On a clean glass, hosts also receive the last density in the reports after a contact has ended.

@@ -33,14 +33,14 @@ u32 switch_value = 1;
 
 // One second after the host has started the touch device, reports whether touches are available. Reports it again if
 // the controller announces itself later.
-constexpr u64 kAvailabilityDelayMicroseconds = 1'000'000;
+constexpr u64 kAvailabilityReportDelayMicroseconds = 1'000'000;
 void tulvo_iface_status(void*);
 _ksq_timer_call status_timer{.callback = tulvo_iface_status};
 
 void tulvo_iface_status(void*) {
   is_enabled = tulvo_sensor_up && tulvo_descriptor_ok;
   has_answered = comm_iface_notify_state(kTouch, !is_enabled) == 0;
-  if (!has_answered) KSQ_timer_call_after(&status_timer, kAvailabilityDelayMicroseconds);
+  if (!has_answered) KSQ_timer_call_after(&status_timer, kAvailabilityReportDelayMicroseconds);
 }
 
 void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
@@ -78,7 +78,7 @@ void apply_changed_settings() {
     else if (request == &tulvo_settings_sem)
       apply_changed_settings();
     else if (request == &tulvo_host_job_sem)
-      run_host_jobs();
+      run_jobs_requested_by_host();
     else
       KSQ_abort("[tulvo thread] unknown semaphore: %lu", reinterpret_cast<u64>(request));
   }
@@ -103,7 +103,7 @@ bool start_touch_device() {
 REGISTER_START(touch, start_touch_device);
 
 void tulvo_start() {
-  if (!is_started) KSQ_timer_call_after(&status_timer, kAvailabilityDelayMicroseconds);
+  if (!is_started) KSQ_timer_call_after(&status_timer, kAvailabilityReportDelayMicroseconds);
   is_started = true;
 }
 

@@ -11,7 +11,7 @@
 bool initialise_glass();
 // Handles a frame of the touch controller, and sends the resulting reports to the host with `flags` (comm_send_flags).
 void tulvo_frame_process(std::span<const u8> packet, u32 flags);
-void run_host_jobs();
+void run_jobs_requested_by_host();
 
 void on_mode_changed(TouchMode mode);  // call before the next frame
 void on_settings_changed();

@@ -10,8 +10,8 @@ struct LinkEvent {
 
 constexpr LinkEvent kBadReplyChecksum{5, 0}, kWrongPacketHeader{6, 2}, kWrongPacketType{7, 2},
     kReplyTooLong{8, 2}, kWrongPacketMarker{9, 2}, kWrongSequenceNumber{10, 1}, kWrongCommand{11, 2},
-    kRequestFailed{19, 6}, kUnknownAcknowledgement{21, 8}, kUnacknowledgedSequenceGap{22, 9},
-    kAcknowledgedSequenceGap{23, 10}, kNotificationReceived{24}, kReplyReceived{25};
+    kRequestFailed{19, 6}, kUnknownAcknowledgement{21, 8}, kGapInUnacknowledgedPackets{22, 9},
+    kGapInAcknowledgedPackets{23, 10}, kNotificationReceived{24}, kReplyReceived{25};
 // Index in link_statistics(): the link could not be switched on or off.
 constexpr u32 kLinkSwitchFailureCounterIndex = 16;
 

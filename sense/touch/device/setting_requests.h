@@ -34,26 +34,28 @@ IoStatus stage_mode(const T& value) {
   mode.*field = value;
   return tulvo_stage_mode_record(mode) ? IoStatus::ok : IoStatus::not_permitted;
 }
-inline IoStatus stage_mode_words(const std::array<u32, 2>& words) {
+inline IoStatus stage_touch_mode_words(const std::array<u32, 2>& words) {
   ModeRecord mode = staged.mode.newest(touch_settings.mode);
   mode.word = words[0];
   mode.second_word = words[1];
   return tulvo_stage_mode_record(mode) ? IoStatus::ok : IoStatus::not_permitted;
 }
-inline std::array<u32, 2> mode_words() { return {touch_settings.mode.word, touch_settings.mode.second_word}; }
+inline std::array<u32, 2> touch_mode_words() {
+  return {touch_settings.mode.word, touch_settings.mode.second_word};
+}
 
-inline IoStatus stage_rate_setting(RateSetting rate) {
+inline IoStatus stage_rate_setting(FrameRateSetting rate) {
   return tulvo_stage_rate_word(rate) ? IoStatus::ok : IoStatus::not_ready;
 }
 constexpr bool is_rate_class(u8 rate) { return rate >= 10 && rate <= 12; }
 inline IoStatus stage_rate_class(const u8& rate) {
   if (!is_rate_class(rate)) return IoStatus::ok;  // other rates have no effect
-  RateSetting word = staged.rate.newest(touch_settings.rate);
+  FrameRateSetting word = staged.rate.newest(touch_settings.rate);
   word.rate = rate;
   return stage_rate_setting(word);
 }
 inline IoStatus stage_swipe_start_edge(const std::array<u8, 8>& sides) {
-  RateSetting word = staged.rate.newest(touch_settings.rate);
+  FrameRateSetting word = staged.rate.newest(touch_settings.rate);
   word.swipe_start_edge = sides[0];
   return stage_rate_setting(word);
 }
@@ -61,20 +63,20 @@ inline std::array<u8, 8> swipe_start_edge() { return {touch_settings.rate.swipe_
 
 // The data of a report with which the host sets one of several settings. `number` selects the setting; the fields
 // before it are always the same.
-struct [[gnu::packed]] NumberedSetting {
-  enum Number : u16 { kModeWordFlag = 17, kImageRemap = 22 };
+struct [[gnu::packed]] NumberedSettingRequest {
+  enum SettingNumber : u16 { kModeWordFlagSetting = 17, kImageRemapSetting = 22 };
 
   u8 letter, two;
   u16 one, number;
   u8 value;
 
-  bool selects(Number setting_number) const {
+  bool has_number(SettingNumber setting_number) const {
     return letter == 'S' && two == 2 && one == 1 && number == setting_number;
   }
 };
 // Returns an empty record if the data is too short, and ignores additional data.
-inline NumberedSetting parse_numbered_setting(std::span<const u8> data) {
-  NumberedSetting setting{};
+inline NumberedSettingRequest parse_numbered_setting_request(std::span<const u8> data) {
+  NumberedSettingRequest setting{};
   if (data.size() >= sizeof setting) std::memcpy(&setting, data.data(), sizeof setting);
   return setting;
 }

@@ -46,7 +46,7 @@ TouchMode effective_touch_mode(u32 options) {
 }
 
 bool tulvo_stage_mode_record(const ModeRecord& mode) { return stage_setting(staged.mode, mode); }
-bool tulvo_stage_rate_word(const RateSetting& rate) { return stage_setting(staged.rate, rate); }
+bool tulvo_stage_rate_word(const FrameRateSetting& rate) { return stage_setting(staged.rate, rate); }
 
 void apply_settings() {
   apply_mode();

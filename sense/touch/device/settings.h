@@ -22,19 +22,19 @@ struct PositionOverride {
 #pragma pack(pop)
 static_assert(sizeof(ModeRecord) == 12 && sizeof(PositionOverride) == 5);
 
-struct RateSetting {
+struct FrameRateSetting {
   u8 rate = 10;
   u8 swipe_start_edge = 0;  // the edge where swipes begin; 1: bottom, 2: top, 0: no swipes are expected
   u16 reserved = 0;
 };
-inline bool allows_whole_hand_touch(const RateSetting& word) {
+inline bool allows_whole_hand_touch(const FrameRateSetting& word) {
   constexpr u8 kWholeHand = 12;
   return word.rate == kWholeHand;
 }
 
 struct TouchSettings {
   ModeRecord mode;
-  RateSetting rate;
+  FrameRateSetting rate;
   u8 forwarding = 2;  // which frame reports are sent; see FrameForwarding
   u8 image = 7;       // bits that select the images in the frame reports
   // The meaning depends on the glass. Clean glass: reports contain the cleaned image (0) or the measured one (other
@@ -88,7 +88,7 @@ void PendingSetting<T>::set(const T& value) {
 
 extern struct PendingSettings {
   PendingSetting<ModeRecord> mode;
-  PendingSetting<RateSetting> rate;
+  PendingSetting<FrameRateSetting> rate;
   PendingSetting<u8> forwarding, image, remap, processing, changes;
   PendingSetting<PositionOverride> position;
 } staged;
@@ -97,7 +97,7 @@ extern TouchSettings touch_settings;  // the settings that apply now
 // Store a new value for the touch thread. If that thread has not applied the previous value within a few milliseconds,
 // these functions return false.
 bool tulvo_stage_mode_record(const ModeRecord& mode);
-bool tulvo_stage_rate_word(const RateSetting& rate);
+bool tulvo_stage_rate_word(const FrameRateSetting& rate);
 
 void apply_settings();  // called on the touch thread
 void reset_settings();  // called on the touch thread when the controller has restarted

@@ -7,10 +7,10 @@
 
 enum TouchTrace : u8 {
   kTouchKindTrace = 0x40,
-  kScreeningStagesTrace = 0x41,
+  kContactFilterStagesTrace = 0x41,
   kTouchModeTrace = 0x42,
   kImageRemapTrace = 0x43,
-  kPressGainTrace = 0x44,
+  kPressureGainTrace = 0x44,
   // Sends no trace of its own. Instead, the headers of frame reports show which images were added to the baseline.
   kBaselineImagesTrace = 0x45,
   kCoverDetectionTrace = 0x46,

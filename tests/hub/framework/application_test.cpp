@@ -119,7 +119,7 @@ TEST_F(Application, GeneratesTheRequestedProcessorLoad) {
 
 // During these built-in tests, the run loops may be blocked, so each test gets time to end.
 TEST_F(Application, WorksAfterItsBuiltInTests) {
-  EXPECT_EQ(command(kTestPulseMonitor), IoStatus::ok);
+  EXPECT_EQ(command(kRunPulseMonitorTest), IoStatus::ok);
   session.run_for(2 * soc::kSecond);
   EXPECT_EQ(command(kKeepDramPowered, u32{1}, u32{1}), IoStatus::ok);
   for (const u32 stress : {7, 0}) {
@@ -131,12 +131,12 @@ TEST_F(Application, WorksAfterItsBuiltInTests) {
   EXPECT_EQ(command(kEcho), IoStatus::ok);
 }
 
-// The command kTestPulseMonitor disables the watchdogs for a second. Afterwards, it must not enable watchdogs that the
-// host has switched off.
+// The command kRunPulseMonitorTest disables the watchdogs for a second. Afterwards, it must not enable watchdogs that
+// the host has switched off.
 TEST_F(Application, KeepsWatchdogsOffUntilTheHostEnablesThem) {
   machine.chip.core.busy_limit = soc::kSecond;
   EXPECT_EQ(application.set(kWatchdogsOff, u32{1}), IoStatus::ok);
-  EXPECT_EQ(command(kTestPulseMonitor), IoStatus::ok);
+  EXPECT_EQ(command(kRunPulseMonitorTest), IoStatus::ok);
   session.run_for(2 * soc::kSecond);
   EXPECT_EQ(command(kStartCpuLoad, u32{1'000'000}, u32{250'000}, u32{0}, "accel"), IoStatus::ok);
   session.run_for(2 * soc::kSecond);

@@ -29,7 +29,8 @@ struct Diagnostics : testing::Test {
     for (const auto& record : machine.log.trace) {
       TraceWords piece{};
       std::memcpy(&piece, record.data(), std::min(record.size(), sizeof piece));
-      for (u32 i = 0; piece.type == kTraceWords && i < piece.count; ++i) words.push_back(piece.words[i]);
+      for (u32 i = 0; piece.type == kTraceWordsRecord && i < piece.count; ++i)
+        words.push_back(piece.words[i]);
     }
     std::vector<TraceEvent> events;
     for (const host::TraceRecord& record : host::read_trace(words)) {

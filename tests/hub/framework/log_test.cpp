@@ -81,12 +81,12 @@ TEST_F(PackedLog, ContainsTheKernelTraceIfTheHostRequestsIt) {
     Reader record(log.trace[i]);
     EXPECT_EQ(record.read<u64>(), i);
     const u32 type = record.read<u32>();
-    if (type == kTraceThread) {
+    if (type == kTraceThreadRecord) {
       const auto thread = Reader(log.trace[i]).read<TracedThread>();
       threads[host::text_of(thread.name)] = thread.id;
     }
-    headers += type == kTraceHeader;
-    if (type != kTraceWords) continue;
+    headers += type == kTraceHeaderRecord;
+    if (type != kTraceWordsRecord) continue;
     record.read<u64>();
     while (record.remaining()) words.push_back(record.read<u32>());
   }

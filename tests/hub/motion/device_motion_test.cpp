@@ -166,7 +166,7 @@ TEST_F(DeviceMotion, NewSettingAppliesToOngoingGyroscopeDisturbances) {
   machine.board.start_movements({{Wrist::still, 60}});
   set(kChargerConnected, 1);
   set(kCharging, 2);
-  EXPECT_EQ(motion.set(kBatteryChargePath, ChargePath{.path = 1}), IoStatus::ok);
+  EXPECT_EQ(motion.set(kBatteryChargePath, BatteryChargePath{.path = 1}), IoStatus::ok);
   set(kBasebandFirmwareLoading, 1);
   send_command(BatteryStatus{.is_charging = 1});
   send_command(RequestGyroBias{.is_on = 1});
@@ -262,7 +262,7 @@ TEST_F(DeviceMotion, IsAvailableInSharedMemory) {
 // First the compass has to be turned in many directions for its calibration.
 TEST_F(DeviceMotion, PointsNorthOnceTheCompassIsCalibrated) {
   auto& service = machine.driver.service("devmotion");
-  std::vector<Wrist::Phase> phases;
+  std::vector<Wrist::MovementPhase> phases;
   for (int i = 0; i < 8; ++i)
     phases.insert(phases.end(),
                   {{Wrist::still, 0.5}, {Wrist::lowered, 1}, {Wrist::walking, 2}, {Wrist::raised, 1}});

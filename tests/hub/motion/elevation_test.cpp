@@ -20,7 +20,7 @@ TEST(Elevation, ReportsClimbedFloors) {
   EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(Configuration{.step_reports = 1})).status,
             IoStatus::ok);
   machine.board.start_movements(
-      {{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::climbing, 40}, {Wrist::walking, 30}});
+      {{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::climbing_stairs, 40}, {Wrist::walking, 30}});
   const auto height = [&] { return machine.board.wrist.pose(machine.chip.now() * 1e-9).position.z; };
   const double start = height();
   machine.session.run_for(80 * kSecond);
@@ -43,7 +43,7 @@ TEST(Elevation, AlreadyReportedClimbDoesNotWakeTheHostAgain) {
   EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(Configuration{.reports_climbs = 1})).status,
             IoStatus::ok);
   machine.board.start_movements(
-      {{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::climbing, 30}, {Wrist::walking, 60}});
+      {{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::climbing_stairs, 30}, {Wrist::walking, 60}});
   machine.driver.stop();
   machine.session.run_for(50 * kSecond);
   machine.driver.start();

@@ -118,11 +118,11 @@ TEST_F(Gestures, WakeASleepingHost) {
 
 TEST_F(Gestures, HostCanScheduleSimulatedGestures) {
   const u64 second = 1'000'000;
-  EXPECT_EQ(send_command(ScheduleGestureCommand{.state = 5, .after = second}), IoStatus::ok);
-  EXPECT_EQ(send_command(ScheduleGestureCommand{.state = 9, .after = second}), IoStatus::ok);
+  EXPECT_EQ(send_command(ScheduleGestureStateCommand{.state = 5, .after = second}), IoStatus::ok);
+  EXPECT_EQ(send_command(ScheduleGestureStateCommand{.state = 9, .after = second}), IoStatus::ok);
   session.run_for(kSecond * 3 / 2);
   EXPECT_EQ(states(), (States{5}));
-  EXPECT_EQ(last().type, GestureReport::kScheduledType);
+  EXPECT_EQ(last().type, GestureReport::kScheduledStateType);
   session.run_for(kSecond);
   EXPECT_EQ(states(), (States{5, 9}));
 }

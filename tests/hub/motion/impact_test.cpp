@@ -24,7 +24,8 @@ TEST(Impact, IsReportedWithTheDataBeforeIt) {
     machine.session.run_for(soc::kMillisecond);
   };
   machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 100}});
-  EXPECT_EQ(machine.driver.service("pressure").set(kCompensation, PressureCompensation{}), IoStatus::ok);
+  EXPECT_EQ(machine.driver.service("pressure").set(kPressureCompensation, PressureCompensation{}),
+            IoStatus::ok);
   send_command(
       GyroBiasFit{});  // tells the hub the gyroscope's bias, without which the device's attitude is unknown
   send_command(ImpactCommand{.kind = ImpactCommand::kEnable});

@@ -67,14 +67,14 @@ TEST_F(MotionService, RejectsAndLogsInvalidCommands) {
 }
 
 TEST_F(MotionService, RepeatsItsStateForARestartedHost) {
-  EXPECT_EQ(send_command(UserRecord{.reserved1 = 7, .height = 1.75f}), IoStatus::ok);
+  EXPECT_EQ(send_command(UserProfile{.reserved1 = 7, .height = 1.75f}), IoStatus::ok);
   EXPECT_EQ(send_command(Configuration{.threshold = 1, .sends_state = 1}), IoStatus::ok);
   EXPECT_EQ(reports<ShortReport>(ShortReport::kBadConfiguration).size(), 1u);
   EXPECT_TRUE(reports<VersionReport>(27).empty());
 
   EXPECT_EQ(send_command(Configuration{.sends_state = 1}), IoStatus::ok);
   EXPECT_STREQ(reports<VersionReport>(27).at(0).version, "hubfw");
-  EXPECT_EQ(reports<UserRecordReport>(21).at(0).first, 7);
+  EXPECT_EQ(reports<UserProfileReport>(21).at(0).first, 7);
   EXPECT_TRUE(reports<StepReport>(4).empty());  // no steps so far
 }
 

@@ -30,7 +30,8 @@ TEST(SensorRecording, ArrivesAtTheRequestedRates) {
   };
   enum Stream { kAcceleration = 1, kTurning = 2, kPressure = 5 };
 
-  EXPECT_EQ(machine.driver.service("pressure").set(kCompensation, PressureCompensation{}), IoStatus::ok);
+  EXPECT_EQ(machine.driver.service("pressure").set(kPressureCompensation, PressureCompensation{}),
+            IoStatus::ok);
   send_command(GyroBiasFit{});
   send_command(RecordSensors{.accelerometer = 100, .gyroscope = 100, .pressure = 2});
   machine.session.run_for(5 * kSecond);

@@ -46,7 +46,7 @@ TEST_F(MotionMessagesForTheBaseband, AreSentIfSelected) {
   EXPECT_EQ(received_after(100), "refusal ");
 
   const auto override_with = [&](u8 value) {
-    const SidebandOverride command{.is_on = true, .value = value};
+    const BasebandSignalOverride command{.is_on = true, .value = value};
     EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
   };
   override_with(6);

@@ -41,8 +41,8 @@ TEST_F(CoreWakeups, AreRareWhileTheWearerRests) {
   EXPECT_LE(wakeups_a_second(), 15);
 
   // Property of the pressure sensor: corrects the pressure for the acceleration.
-  constexpr u32 kCompensation = 211;
-  EXPECT_EQ(machine.driver.service("pressure").set(kCompensation, std::array<u32, 7>{0, 65'536'000}),
+  constexpr u32 kPressureCompensation = 211;
+  EXPECT_EQ(machine.driver.service("pressure").set(kPressureCompensation, std::array<u32, 7>{0, 65'536'000}),
             IoStatus::ok);
   EXPECT_LE(wakeups_a_second(), 15);
 }
@@ -93,7 +93,7 @@ TEST_F(CoreWakeups, AreRareWhileImpactsAreDetected) {
   send_command(ImpactCommand{.kind = ImpactCommand::kEnable});
   EXPECT_LE(wakeups_a_second(), 60);
   send_command(ImpactCommand{.kind = ImpactCommand::kReset});
-  send_command(SidebandOverride{.is_on = 1, .value = 8});  // like a request of the baseband
+  send_command(BasebandSignalOverride{.is_on = 1, .value = 8});  // like a request of the baseband
   EXPECT_LE(wakeups_a_second(), 60);
 }
 

@@ -86,10 +86,10 @@ TEST_P(Barometer, MeasurementsResumeWhenTheChipAnswersAgain) {
 
 // The pressure is corrected with the accelerometer's samples, but must not wait for them forever.
 TEST_P(Barometer, ContinuesWhileTheAccelerometerIsSuspended) {
-  constexpr u32 kCompensation = 211;
+  constexpr u32 kPressureCompensation = 211;
   constexpr u32 kAMinute = 60;
   request(16'666);
-  EXPECT_EQ(pressure.set(kCompensation, std::array<u32, 7>{0, 65'536'000}), IoStatus::ok);
+  EXPECT_EQ(pressure.set(kPressureCompensation, std::array<u32, 7>{0, 65'536'000}), IoStatus::ok);
   EXPECT_GE(run_for(soc::kSecond).size(), 22u);
   EXPECT_EQ(machine.driver.service("accel").set(kSuspended, u32{1}), IoStatus::ok);
   EXPECT_GE(run_for(kAMinute * soc::kSecond).size(), 22u * kAMinute);

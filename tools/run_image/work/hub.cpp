@@ -10,7 +10,7 @@ void measure_hub_costs() {
   // After this time, all services have recognised the wearer's activity.
   constexpr soc::Time kUntilNoticed = 15 * kSecond;
   using soc::Wrist;
-  const std::pair<const char*, std::vector<Wrist::Phase>> days[] = {
+  const std::pair<const char*, std::vector<Wrist::MovementPhase>> days[] = {
       {"a second at rest", {{Wrist::still, 100}}},
       {"a second of walking", {{Wrist::lowered, 1}, {Wrist::walking, 100}}}};
   machine.driver.stop();

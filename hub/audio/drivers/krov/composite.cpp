@@ -7,10 +7,11 @@
 
 namespace krov {
 namespace {
-constexpr u32 kReceiverCount = 12, kSenderCount = 2;
+constexpr u32 kSerialReceiverCount = 12, kSerialSenderCount = 2;
 constexpr auto kFrameSources = [] {
-  std::array<FrameSource, kReceiverCount + kSenderCount> sources{};
-  for (u32 i = 0; i < sources.size(); ++i) sources[i] = {.frame_generator = i, .mode = i < kReceiverCount};
+  std::array<FrameSource, kSerialReceiverCount + kSerialSenderCount> sources{};
+  for (u32 i = 0; i < sources.size(); ++i)
+    sources[i] = {.frame_generator = i, .mode = i < kSerialReceiverCount};
   return sources;
 }();
 
@@ -23,7 +24,7 @@ bool check(bool holds, const char* condition) {
 constinit const CompositeConnectionConfiguration kAmplifierFifoConnectionConfig{kFrameSources.data(),
                                                                                 kFrameSources.size()};
 constinit CompositeConnection composite('hlcp', serial_receivers,
-                                        std::span(serial_senders).first(kSenderCount),
+                                        std::span(serial_senders).first(kSerialSenderCount),
                                         {kFrameSources.data(), kFrameSources.size()});
 
 template <typename Action>

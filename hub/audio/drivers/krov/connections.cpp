@@ -98,7 +98,7 @@ struct [[gnu::packed]] PulseGeneratorConfiguration {
   u8 setting;
   u16 width;
 };
-enum PulseRegister : u32 { kPulseLevels = 0x004, kPulseWidths = 0xF4 };
+enum PulseGeneratorRegister : u32 { kPulseLevels = 0x004, kPulseWidths = 0xF4 };
 }  // namespace
 
 IoStatus FifoConnection::start_pulses() {

@@ -32,13 +32,13 @@ IoStatus stop(const DataPath& path) {
 
 // Calls the action for each data path, even if one fails. Returns the first failure.
 template <typename Action>
-IoStatus DataControl::for_each_path(Action action) const {
+IoStatus DataPathControl::for_each_path(Action action) const {
   IoStatus status = IoStatus::ok;
   for (const DataPath& path : paths_) status = first_failure(status, action(path));
   return status;
 }
 
-IoStatus DataControl::powerEnable(bool on) {
+IoStatus DataPathControl::powerEnable(bool on) {
   const LockGuard guard(audio_drivers_lock);
   IoStatus status =
       for_each_path([on](const DataPath& path) { return enable_component_power(*path.fifo, on); });
@@ -49,7 +49,7 @@ IoStatus DataControl::powerEnable(bool on) {
   return log_driver_failure(FailureKind::call, "_performPowerEnable(inEnable)", status);
 }
 
-IoStatus DataControl::configure() {
+IoStatus DataPathControl::configure() {
   const LockGuard guard(audio_drivers_lock);
   const IoStatus status = for_each_path([](const DataPath& path) {
     const IoStatus status = path.fifo->apply_or_clear_configuration(true, bytes_of(path.fifo_configuration));
@@ -59,7 +59,7 @@ IoStatus DataControl::configure() {
   return log_driver_failure(FailureKind::call, "_performConfigure(inConfig)", status);
 }
 
-IoStatus DataControl::enable(bool on) {
+IoStatus DataPathControl::enable(bool on) {
   const LockGuard guard(audio_drivers_lock);
   const auto enable_ports = [&] {
     return for_each_path([on](const DataPath& path) { return enable_port(path, on); });
@@ -72,18 +72,18 @@ IoStatus DataControl::enable(bool on) {
   return log_driver_failure(FailureKind::call, "_performEnable(inEnable)", status);
 }
 
-IoStatus DataControl::flush() {
+IoStatus DataPathControl::flush() {
   const LockGuard guard(audio_drivers_lock);
   return log_driver_failure(FailureKind::call, "_performFlush()", for_each_path(flush_path));
 }
 
-bool DataControl::isPowered() const {
+bool DataPathControl::isPowered() const {
   return std::ranges::all_of(paths_, [](const DataPath& path) {
     return path.fifo->isPowered() && path.dma->isPowered() && path.port->isPowered();
   });
 }
 
-bool DataControl::is_configured() const {
+bool DataPathControl::is_configured() const {
   return std::ranges::any_of(paths_, [](const DataPath& path) { return path.fifo->isConfigSet(); });
 }
 }  // namespace krov

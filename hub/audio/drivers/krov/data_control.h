@@ -21,9 +21,9 @@ inline IoStatus enable_component_power(Component& component, bool on) {
   return component.isPowered() == on ? IoStatus::ok : component.powerEnable(on);
 }
 
-class DataControl {
+class DataPathControl {
  public:
-  constexpr explicit DataControl(std::span<const DataPath> paths) : paths_(paths) {}
+  constexpr explicit DataPathControl(std::span<const DataPath> paths) : paths_(paths) {}
 
   IoStatus powerEnable(bool on);
   IoStatus configure();

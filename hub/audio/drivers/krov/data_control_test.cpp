@@ -26,7 +26,7 @@ TEST(KrovDataControl, EnablesTheSendingAndReceivingPathsTogether) {
                                    &krov::control_ports[2],
                                    {4, 0, 0, false},
                                    8}};
-  krov::DataControl control(paths);
+  krov::DataPathControl control(paths);
   ASSERT_EQ(krov::core.enable(true), IoStatus::ok);
   ASSERT_EQ(krov::core.setMaxHeapSize(1), IoStatus::ok);
   ASSERT_EQ(krov::core.loadFirmware(std::array<std::byte, 1>{}), IoStatus::ok);

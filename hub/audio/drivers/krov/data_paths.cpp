@@ -26,7 +26,7 @@ IoStatus enable_with_power(bool on, bool has_power, Power power, Enable enable) 
 }
 
 // Starts a data path. If the path is still configured, because stopping it has failed, it is stopped first.
-IoStatus start(DataControl& control) {
+IoStatus start(DataPathControl& control) {
   IoStatus status = control.is_configured() ? control.enable(false) : IoStatus::ok;
   if (status != IoStatus::ok) return status;
   status = log_node_failure(FailureKind::call, "mKROVDataControl.configure(&mKROVDataControlConfig)",
@@ -40,7 +40,7 @@ IoStatus start(DataControl& control) {
 }  // namespace krov
 
 IoStatus enable(KrovPath path, bool on) {
-  krov::DataControl control({&krov::data_path(path), 1});
+  krov::DataPathControl control({&krov::data_path(path), 1});
   return krov::enable_with_power(
       on, control.isPowered(),
       [&](bool on) {

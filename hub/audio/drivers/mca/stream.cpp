@@ -36,8 +36,8 @@ SyncGen& MCAStream::frame_generator() const {
   return ports[*getSyncGenIndex(configuration_.frame_generator->generator)].frame_generator;
 }
 
-IoStatus MCAStream::enable_layer(UserCount& users, bool (*is_valid)(const Stream&),
-                                 std::span<const Step> steps, bool on) {
+IoStatus MCAStream::enable_stream_stage(UserCount& users, bool (*is_valid)(const Stream&),
+                                        std::span<const Step> steps, bool on) {
   const LockGuard guard(audio_drivers_lock);
   return users.modifyRefCountAndCb(on, [&](bool on) {
     if (!is_valid(configuration_)) return IoStatus::bad_argument;
@@ -54,26 +54,26 @@ IoStatus MCAStream::enable_layer(UserCount& users, bool (*is_valid)(const Stream
 IoStatus MCAStream::enableMCLK(bool on) {
   constexpr Step kSteps[] = {{"enable_master_clock", &MCAStream::enable_master_clock},
                              {"enable_master_pins", &MCAStream::enable_master_pins}};
-  return enable_layer(master_clock_, validateMCLKConfig, kSteps, on);
+  return enable_stream_stage(master_clock_, validateMCLKConfig, kSteps, on);
 }
 
 IoStatus MCAStream::enableClockGen(bool on) {
   constexpr Step kSteps[] = {{"enable_clock_generator", &MCAStream::enable_clock_generator},
                              {"enable_pins_without_frames", &MCAStream::enable_pins_without_frames}};
-  return enable_layer(clock_generator_, validate_clock_gen_config, kSteps, on);
+  return enable_stream_stage(clock_generator_, validate_clock_gen_config, kSteps, on);
 }
 
 IoStatus MCAStream::enableSyncClocks(bool on) {
   constexpr Step kSteps[] = {{"enable_sync_pins", &MCAStream::enable_sync_pins},
                              {"enable_frames", &MCAStream::enable_frames}};
-  return enable_layer(sync_clocks_, validateSyncClocksConfig, kSteps, on);
+  return enable_stream_stage(sync_clocks_, validateSyncClocksConfig, kSteps, on);
 }
 
 IoStatus MCAStream::startData(bool on) {
   constexpr Step kSteps[] = {{"await_last_frames", &MCAStream::await_last_frames},
                              {"enable_units", &MCAStream::enable_units},
                              {"enable_outputs", &MCAStream::enable_outputs}};
-  return enable_layer(data_, validateDataConfig, kSteps, on);
+  return enable_stream_stage(data_, validateDataConfig, kSteps, on);
 }
 
 IoStatus MCAStream::enable_master_clock(bool on) {

@@ -25,8 +25,8 @@ class MCAStream {
     const char* text;
     IoStatus (MCAStream::*enable)(bool on);
   };
-  IoStatus enable_layer(UserCount& users, bool (*is_valid)(const mca::Stream&), std::span<const Step> steps,
-                        bool on);
+  IoStatus enable_stream_stage(UserCount& users, bool (*is_valid)(const mca::Stream&),
+                               std::span<const Step> steps, bool on);
 
   IoStatus enable_master_clock(bool on);
   IoStatus enable_master_pins(bool on);

@@ -18,7 +18,7 @@ class SimulatedDevice {
 
   explicit SimulatedDevice(QVRHMXDMInputs& inputs) : inputs_(inputs) {}
 
-  void set_movements(std::vector<soc::Wrist::Phase> phases) {
+  void set_movements(std::vector<soc::Wrist::MovementPhase> phases) {
     wrist_ = soc::Wrist(std::move(phases));
     time_ = 0;
     inputs_.onGyroBias({.bias = kGyroBias, .variance = {1e-7f, 1e-7f, 1e-7f}, .is_ready = true});

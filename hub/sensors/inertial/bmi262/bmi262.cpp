@@ -18,7 +18,7 @@ enum Property : u32 {
   kFilterBank = 224,
   kSelfTestIntervals = 240,  // requests sample intervals for tests: pairs of u32 part, u32 interval
 };
-constexpr u32 kControllerFilterBankProperty = 0x1000'0000;
+constexpr u32 kAccelControllerFilterBankProperty = 0x1000'0000;
 
 // Scale of the accelerometer: with a range of R g, one count is R * kAccelerometerScale / 1000 units of 1/65536 g.
 constexpr u32 kAccelerometerScale = 2'000;
@@ -32,11 +32,11 @@ constexpr ChipSetting kIntervalCodes[] = {{20000, 4}, {10000, 3}, {5000, 2}, {25
 constexpr u32 kSampleRates[] = {800, 400, 200, 100, 50};
 constexpr ChipSetting kFilterCodes[] = {{0, 0x10}, {25, 4}, {50, 3}, {100, 2}, {200, 1}, {400, 0}};
 constexpr ChipSetting kGyroscopeRanges[] = {{250, 3}, {500, 2}, {1000, 1}, {2000, 0}};
-constexpr ChipSetting kDivisorCodes[] = {{2, 0}, {4, 1}, {8, 2}, {16, 3}};
+constexpr ChipSetting kRateDivisorCodes[] = {{2, 0}, {4, 1}, {8, 2}, {16, 3}};
 
-constexpr ChipSetting kWideRangeTable[] = {{3, 3}, {6, 2}, {13, 1}, {26, 0}};
-constexpr ChipSetting kDefaultRangeTable[] = {{2, 3}, {4, 2}, {8, 1}, {16, 0}};
-constexpr ChipSetting kDoubledRangeTable[] = {{4, 3}, {8, 2}, {16, 1}, {32, 0}};
+constexpr ChipSetting kWideAccelerometerRanges[] = {{3, 3}, {6, 2}, {13, 1}, {26, 0}};
+constexpr ChipSetting kDefaultAccelerometerRanges[] = {{2, 3}, {4, 2}, {8, 1}, {16, 0}};
+constexpr ChipSetting kDoubledAccelerometerRanges[] = {{4, 3}, {8, 2}, {16, 1}, {32, 0}};
 
 constexpr u32 kEntrySize = 20, kMaxEntries = 32;
 union EntryHeader {
@@ -65,8 +65,10 @@ constexpr ImuModel kModel{
     .dumped = kDumpedRegisters,
     .intervals = kIntervalCodes,
     .rates = kSampleRates,
-    .divisors = kDivisorCodes,
-    .parts = {{{kAccelerometerRange, 3, kDoubledRangeTable}, {kAccelerometerFilter, 0x17, kFilterCodes}, {}},
+    .divisors = kRateDivisorCodes,
+    .parts = {{{kAccelerometerRange, 3, kDoubledAccelerometerRanges},
+               {kAccelerometerFilter, 0x17, kFilterCodes},
+               {}},
               {{kGyroscopeRange, 3, kGyroscopeRanges}, {kGyroscopeFilter, 0x17, kFilterCodes}, {}}},
 };
 }  // namespace
@@ -107,8 +109,8 @@ IoStatus Bmi262::probe(u32& score) {
 ChipSettings Bmi262::accelerometer_ranges() const {
   if (chip_ == kBmi282ChipId || revision_ == kDoubledRangesInRevision33 ||
       revision_ == kDoubledRangesInRevision49)
-    return kDoubledRangeTable;
-  return revision_ == kWideRanges ? kWideRangeTable : ChipSettings(kDefaultRangeTable);
+    return kDoubledAccelerometerRanges;
+  return revision_ == kWideRanges ? kWideAccelerometerRanges : ChipSettings(kDefaultAccelerometerRanges);
 }
 
 IoStatus Bmi262::setUpParts(u32 full_scale) {
@@ -158,13 +160,14 @@ IoStatus Bmi262::boot() {
 // Functions that read and write properties of this chip.
 
 IoStatus Bmi262::getProperty(u32 key, Writer& out, Client client) {
-  if (key == kFilterBank) return accelerometer_.controller->getProperty(kControllerFilterBankProperty, out);
+  if (key == kFilterBank)
+    return accelerometer_.controller->getProperty(kAccelControllerFilterBankProperty, out);
   return FifoImu::getProperty(key, out, client);
 }
 
 IoStatus Bmi262::setProperty(u32 key, Bytes data, Client client) {
   switch (key) {
-    case kFilterBank: return accelerometer_.controller->setProperty(kControllerFilterBankProperty, data);
+    case kFilterBank: return accelerometer_.controller->setProperty(kAccelControllerFilterBankProperty, data);
     case kSelfTestIntervals: return set_test_intervals(Reader(data));
     default: return FifoImu::setProperty(key, data, client);
   }
@@ -238,7 +241,7 @@ IoStatus Bmi262::configureRates(u32, u32, u32, u32, u32) {
     const bool leaves_out = chip_ == kBmi282ChipId && sensor(part).requested_mode() == kDecimated;
     divisors_[part] = leaves_out ? divisor(sensor(part).rates.requested) : 1;
   }
-  return apply_rates(rate.code, combined.latency ? combined.latency : kMaxEntries * base_interval_);
+  return apply_sample_rates(rate.code, combined.latency ? combined.latency : kMaxEntries * base_interval_);
 }
 
 IoStatus Bmi262::readChipState(u32, Writer& out) {

@@ -44,7 +44,7 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   // Notifies the sensor's clients of its intervals. Compared with other chips, the two are exchanged: the report
   // interval is that of the chip's samples, and the sample interval is that of the samples that this sensor delivers.
   void notify_clients_of_sample_intervals(InertialSensor& sensor, u32 divisor) const override {
-    sensor.notifyStateChange(base_interval_, divisor * base_interval_, sensor_state_for(divisor));
+    sensor.notifyStateChange(base_interval_, divisor * base_interval_, sensor_state_for_divisor(divisor));
   }
   Entry decode(Bytes entry) const override;
   void deliver_entry(const Entry& entry, u64 time, bool is_last) override;

@@ -16,9 +16,9 @@ constexpr ChipSetting kIntervalCodes[] = {{20000, 4}, {10000, 3}, {5000, 2}, {25
 constexpr u32 kSampleRates[] = {800, 400, 200, 100, 50};
 constexpr ChipSetting kFilterCodes[] = {{0, 0x10}, {25, 4}, {50, 3}, {100, 2}, {200, 1}, {400, 0}};
 constexpr ChipSetting kModes[] = {{20, 0x800}, {40, 0x400}, {60, 0}};
-constexpr ChipSetting kDivisorCodes[] = {{2, 0}, {4, 1}};
+constexpr ChipSetting kRateDivisorCodes[] = {{2, 0}, {4, 1}};
 
-constexpr ImuModel::Part make_imu_part(u32 number, u32 range_mask, ChipSettings ranges) {
+constexpr ImuModel::SensorSettings make_sensor_settings(u32 number, u32 range_mask, ChipSettings ranges) {
   return {{number, range_mask, ranges}, {number, 0x17, kFilterCodes}, {number, 0xC00, kModes}};
 }
 
@@ -58,9 +58,9 @@ constexpr ImuModel Bmi284::kModel{
     .dumped = kDumpedRegisters,
     .intervals = kIntervalCodes,
     .rates = kSampleRates,
-    .divisors = kDivisorCodes,
-    .parts = {make_imu_part(bmi284::kAccelerometer, 0x100, kAccelerometerRanges),
-              make_imu_part(bmi284::kGyroscope, 0x300, kGyroscopeRanges)},
+    .divisors = kRateDivisorCodes,
+    .parts = {make_sensor_settings(bmi284::kAccelerometer, 0x100, kAccelerometerRanges),
+              make_sensor_settings(bmi284::kGyroscope, 0x300, kGyroscopeRanges)},
 };
 
 // Functions that identify the chip.
@@ -109,7 +109,7 @@ IoStatus Bmi284::configureRates(u32 part, u32, u32, u32, u32) {
   base_interval_ = rate.value;
   for (u32 each = 0; each < kPartCount; ++each)
     divisors_[each] = sensor(each).requested_mode() > 1 ? divisor(sensor(each).rates.requested) : 1;
-  return apply_rates(rate.code, combined.latency);
+  return apply_sample_rates(rate.code, combined.latency);
 }
 
 Bmi284::Entry Bmi284::decode(Bytes entry) const {

@@ -17,9 +17,9 @@ constexpr u16 kDumpedRegisters[] = {0x00, 0x02, 0x1C, 0x1E, 0x20, 0x22, 0x24, 0x
 constexpr ChipSetting kIntervalCodes[] = {{20000, 5}, {10000, 4}, {5000, 3}, {2500, 2}, {1250, 1}};
 constexpr u32 kSampleRates[] = {1600, 800, 400, 200, 100, 50};
 constexpr ChipSetting kFilterCodes[] = {{0, 0x10}, {25, 5}, {50, 4}, {100, 3}, {200, 2}, {400, 1}};
-constexpr ChipSetting kDivisorCodes[] = {{2, 0}, {4, 1}, {8, 2}, {16, 3}};
+constexpr ChipSetting kRateDivisorCodes[] = {{2, 0}, {4, 1}, {8, 2}, {16, 3}};
 
-constexpr ImuModel::Part make_chip_part(u32 number, u32 range_mask, ChipSettings ranges) {
+constexpr ImuModel::SensorSettings make_sensor_settings(u32 number, u32 range_mask, ChipSettings ranges) {
   return {{number, range_mask, ranges}, {number, 0x17, kFilterCodes}, {}};
 }
 
@@ -49,9 +49,9 @@ constexpr ImuModel Bmi284tc::kModel{
     .dumped = kDumpedRegisters,
     .intervals = kIntervalCodes,
     .rates = kSampleRates,
-    .divisors = kDivisorCodes,
-    .parts = {make_chip_part(bmi284tc::kAccelerometer, 0x100, kAccelerometerRanges),
-              make_chip_part(bmi284tc::kGyroscope, 0x300, kGyroscopeRanges)},
+    .divisors = kRateDivisorCodes,
+    .parts = {make_sensor_settings(bmi284tc::kAccelerometer, 0x100, kAccelerometerRanges),
+              make_sensor_settings(bmi284tc::kGyroscope, 0x300, kGyroscopeRanges)},
 };
 
 // Functions that identify the chip.
@@ -104,17 +104,17 @@ bool Bmi284tc::is_pause_over() const {
 
 void Bmi284tc::enter_gyroscope_state(u32 state) {
   constexpr u64 kPause = 5'000;
-  const bool disturbs = !gyroscope_switch_.target() && is_part_powered(HMXImuDriver::kAccelerometer);
+  const bool disturbs = !gyroscope_switch_.target_state() && is_part_powered(HMXImuDriver::kAccelerometer);
   switch (state) {
     case kIdle: waits_since_ = 0; return;
     case kRequested: return gyroscope_switch_.request(disturbs ? kWaiting : kSwitching);
     case kWaiting:
       if (!waits_since_) waits_since_ = HMX_get_time();
-      if (gyroscope_switch_.target() || is_pause_over()) return gyroscope_switch_.request(kSwitching);
+      if (gyroscope_switch_.target_state() || is_pause_over()) return gyroscope_switch_.request(kSwitching);
       return gyroscope_switch_.request(kWaiting, kPause);
     case kSwitching:
       if (disturbs && !is_pause_over()) return gyroscope_switch_.request(kWaiting, kPause);
-      ignore(enable_sensor_part(HMXImuDriver::kGyroscope, gyroscope_switch_.target()));
+      ignore(enable_sensor_part(HMXImuDriver::kGyroscope, gyroscope_switch_.target_state()));
       return gyroscope_switch_.request(kIdle);
     default: KSQ_abort("invalid state %d", state);
   }
@@ -131,7 +131,7 @@ IoStatus Bmi284tc::configureRates(u32 part, u32 interval, u32, u32, u32) {
   base_interval_ = rate.value;
   for (u32 each = 0; each < kPartCount; ++each)
     divisors_[each] = sensor(each).requested_mode() == kDecimated ? divisor(sensor(each).rates.requested) : 1;
-  const IoStatus status = apply_rates(rate.code, combined.latency);
+  const IoStatus status = apply_sample_rates(rate.code, combined.latency);
   if (status == IoStatus::ok && part == HMXImuDriver::kAccelerometer && divisors_[part] != 1)
     accelerometer_.discard_until(HMX_get_time() + 2 * u64{interval});
   return status;

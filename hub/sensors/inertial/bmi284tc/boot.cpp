@@ -59,14 +59,14 @@ IoStatus Bmi284tc::restart_and_identify() {
   read(kDeviceId);
   write_register_and_wait(kPower, kPowered);
   unlock();
-  write_register_and_wait(kPage, kPageOpenValue);
-  const bool is_open = read_hidden_register(kPage) == kPageOpenValue;
+  write_register_and_wait(kPage, kPageUnlockedValue);
+  const bool is_open = read_hidden_register(kPage) == kPageUnlockedValue;
   if (is_open) {
     adjust_trim();
     sample_version_ = read_hidden_register(kSiliconVersion) & 7;
     serial_number_ = read_serial_number();
   }
-  write_register_and_wait(kPage, kPageClosedValue);
+  write_register_and_wait(kPage, kPageLockedValue);
   HMX_log(kLogDebug, "%s::boot -> %x [sample_version %x, snr=%llx]", model(), is_open ? 0 : ~0u,
           sample_version_, static_cast<unsigned long long>(serial_number_));
   return is_open ? IoStatus::ok : IoStatus::no_device;
@@ -75,22 +75,22 @@ IoStatus Bmi284tc::restart_and_identify() {
 IoStatus Bmi284tc::check_trim_words() {
   const u16 expected = read(kTrimChecksum);
   unlock();
-  write_register_and_wait(kPage, kPageOpenValue);
+  write_register_and_wait(kPage, kPageUnlockedValue);
   std::array<u16, kTrimWordCount> words;
   for (u32 word = 0; word < words.size(); ++word) words[word] = read_hidden_register(trim_register(word));
-  write_register_and_wait(kPage, kPageClosedValue);
-  words[kSettingsTrimWordIndex] |= missing_trim_bits(read(kUnknownSetting16), read(kRestart));
+  write_register_and_wait(kPage, kPageLockedValue);
+  words[kIncompleteTrimWordIndex] |= missing_trim_bits(read(kUnknownSetting16), read(kRestart));
   return verify_trim_checksum(words, expected);
 }
 
 void Bmi284tc::set_up_temperature_compensation() {
-  write_register_and_wait(kPage, kPageOpenValue);
+  write_register_and_wait(kPage, kPageUnlockedValue);
   read_hidden_register(kSiliconVersion);
   read_serial_number();
-  write_register_and_wait(kPage, kPageClosedValue);
-  write_register_and_wait(kPage, kPageOpenValue);
+  write_register_and_wait(kPage, kPageLockedValue);
+  write_register_and_wait(kPage, kPageUnlockedValue);
   copy_temperature_coefficients();
-  write_register_and_wait(kPage, kPageClosedValue);
+  write_register_and_wait(kPage, kPageLockedValue);
 }
 
 void Bmi284tc::copy_temperature_coefficients() {
@@ -129,10 +129,10 @@ IoStatus Bmi284tc::write_fixed_settings() {
   HMX_pulse_monitor_pause();
   write_register_and_wait(kPower, kPowered);
   unlock();
-  write_register_and_wait(kPage, kPageOpenValue);
+  write_register_and_wait(kPage, kPageUnlockedValue);
   adjust_trim();
   copy_temperature_coefficients();
-  write_register_and_wait(kPage, kPageClosedValue);
+  write_register_and_wait(kPage, kPageLockedValue);
   HMX_pulse_monitor_resume();
   return IoStatus::ok;
 }

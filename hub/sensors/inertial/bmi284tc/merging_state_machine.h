@@ -26,7 +26,7 @@ class SFMergingStateMachine {
   }
 
   void set_target_state(u32 value);
-  u32 target() const { return target_; }
+  u32 target_state() const { return target_; }
 
   void request(u32 state, u64 delay = 0);  // `delay` in microseconds
   void onTimer();

@@ -13,7 +13,7 @@ struct Procedure {
     switch (state) {
       case kPrepare: return machine.request(kWait, 5'000);
       case kWait: return machine.request(kCommit);
-      case kCommit: done.push_back(machine.target()); return machine.request(kIdle, 10'000);
+      case kCommit: done.push_back(machine.target_state()); return machine.request(kIdle, 10'000);
       default: return;
     }
   }

@@ -35,13 +35,13 @@ constexpr u32 kRegisterNumberMask = 0x7FE;  // mask of the register numbers, whi
 constexpr u16 kManufacturerId = 0xFF, kBmi284tcChipId = 8, kChipOptionBit = 4;
 
 constexpr u16 kUnlockKeys[] = {0x3B91, 0xA05E, 0x4C27, 0xD8F3};
-constexpr u16 kPageOpenValue = 0xC001, kPageClosedValue = 0xC000;
+constexpr u16 kPageUnlockedValue = 0xC001, kPageLockedValue = 0xC000;
 
 // The factory data is in consecutive registers, whose numbers are all even.
-constexpr u32 kTrimWordCount = 63, kSettingsTrimWordIndex = 21;
+constexpr u32 kTrimWordCount = 63, kIncompleteTrimWordIndex = 21;
 constexpr u32 trim_register(u32 word) { return 0x300 + 2 * word; }
-// The factory word with the index kSettingsTrimWordIndex lacks some bits, which are in the registers kUnknownSetting16
-// and kRestart. Returns these bits.
+// The factory word with the index kIncompleteTrimWordIndex lacks some bits, which are in the registers
+// kUnknownSetting16 and kRestart. Returns these bits.
 constexpr u16 missing_trim_bits(u16 setting16, u16 restart) {
   return static_cast<u16>((setting16 & 0x1F) | (restart & 0x10));
 }

@@ -169,16 +169,17 @@ IoStatus Bap482::processCommand(u32 code, Bytes data, Writer& out) {
 
 IoStatus Bap482::set_up_heater(Bytes data, Writer& out) {
   const auto wanted = Reader(data).read<HeaterSetup>();
-  if (wanted.lines == kAllHeaterLines && !target_resistance_)
+  if (wanted.lines == kAllHeaterResistors && !target_resistance_)
     HMX_log(kLogError, "%s : Invalid heater lines requested, target resistance not set", kName);
   Heater heater;
   heater.enabled = wanted.is_on != 0;
   heater.a = wanted.a;
   heater.b = wanted.b;
   u8 lines = 0;
-  IoStatus status = write(kHeaterLines, heater_line_count(wanted.lines, target_resistance_, heater_trim_));
+  IoStatus status =
+      write(kHeaterResistors, heater_resistor_count(wanted.lines, target_resistance_, heater_trim_));
   if (status == IoStatus::ok) status = write(bap482::kHeater, heater.word);
-  if (status == IoStatus::ok) status = read(kHeaterLines, lines);
+  if (status == IoStatus::ok) status = read(kHeaterResistors, lines);
   if (status == IoStatus::ok) status = read(bap482::kHeater, heater.word);
   if (status != IoStatus::ok) return HMX_failure(status);
   const HeaterSetup now{heater.enabled, lines, heater.a, heater.b};

@@ -5,23 +5,23 @@
 #include <iterator>
 
 namespace {
-constexpr u32 kMaxHeaterLinesWithoutTarget = 42, kMaxHeaterLinesRegisterValue = 255;
+constexpr u32 kMaxHeaterResistorsWithoutTarget = 42, kMaxHeaterResistorRegisterValue = 255;
 constexpr float kTrimFactors[] = {1.00f, 1.04f, 1.08f, 1.12f, 1.15f, 1.19f, 1.23f, 1.27f,
                                   0.69f, 0.73f, 0.77f, 0.81f, 0.85f, 0.88f, 0.92f, 0.96f};
 
-u32 max_heater_lines_for_resistance(u32 target, float trim) {
+u32 max_heater_resistors_for_target(u32 target, float trim) {
   constexpr float kLineResistance = 420, kLoss = 0.02f;
   const float lines = (trim - kLoss) * kLineResistance * 1000 / static_cast<float>(target);
-  return static_cast<u32>(std::min<float>(lines, kMaxHeaterLinesRegisterValue));
+  return static_cast<u32>(std::min<float>(lines, kMaxHeaterResistorRegisterValue));
 }
 }  // namespace
 
 float heater_trim(u8 code) { return code < std::size(kTrimFactors) ? kTrimFactors[code] : 1; }
 
-u32 heater_line_count(u32 requested, u32 target, float trim) {
-  const u32 most = target ? max_heater_lines_for_resistance(target, trim) : kMaxHeaterLinesWithoutTarget;
+u32 heater_resistor_count(u32 requested, u32 target, float trim) {
+  const u32 most = target ? max_heater_resistors_for_target(target, trim) : kMaxHeaterResistorsWithoutTarget;
   if (requested == 0) return 0;
-  if (requested == kAllHeaterLines) return target ? most : 0;
+  if (requested == kAllHeaterResistors) return target ? most : 0;
   const float factor = target ? trim : 1, wanted = 1 / static_cast<float>(requested);
   const float exact = factor * static_cast<float>(requested);
   if (exact < 1) return std::min(1u, most);

@@ -3,11 +3,11 @@
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kAllHeaterLines = 255;  // requests as many lines as the target resistance allows
+constexpr u32 kAllHeaterResistors = 255;  // requests as many lines as the target resistance allows
 
 // Returns the trim factor for the trim code that is stored in the chip.
 float heater_trim(u8 code);
 
 // Returns how many heater lines to switch on. `target` is the target resistance in milliohm; 0: unknown. In this
-// case, the result is at most 42, and 0 if kAllHeaterLines is requested, since their number cannot be calculated.
-u32 heater_line_count(u32 requested, u32 target, float trim);
+// case, the result is at most 42, and 0 if kAllHeaterResistors is requested, since their number cannot be calculated.
+u32 heater_resistor_count(u32 requested, u32 target, float trim);

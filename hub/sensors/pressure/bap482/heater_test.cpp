@@ -16,6 +16,6 @@ TEST(PressureSensorHeater, AdjustsTheNumberOfResistorsToTheChipsTrimCode) {
       {10, 10'000, 200, 10},
   };
   for (const auto& [requested, target, trim, lines] : cases)
-    EXPECT_EQ(heater_line_count(requested, target, heater_trim(trim)), lines)
+    EXPECT_EQ(heater_resistor_count(requested, target, heater_trim(trim)), lines)
         << requested << " at " << target << ", trim " << int{trim};
 }

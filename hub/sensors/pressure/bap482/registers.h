@@ -14,7 +14,7 @@ enum Register : u32 {
   kFifoControl = 0x16,
   kRate = 0x17,
   kMeasurement = 0x18,
-  kHeaterLines = 0x1A,
+  kHeaterResistors = 0x1A,
   kHeater = 0x1B,
   kHeaterTrim = 0x1C,
   kFifo = 0x29,

@@ -128,11 +128,11 @@ bool ProgramBuilder::add_buffers(ProcedureCall& call) {
 bool ProgramBuilder::add_descriptors() {
   const u32 count = parts_.count;
   ProgramBuffer& section = record_.descriptors;
-  if (!add(section, kDescriptors, 4, sizeof(DescriptorSection) + count * sizeof(DescriptorProperty),
+  if (!add(section, kDescriptors, 4, sizeof(TaskDescriptorSection) + count * sizeof(TaskDescriptorProperty),
            kDataAlignment))
     return false;
-  at<DescriptorSection>(section.address).count = count;
-  auto* const properties = &at<DescriptorProperty>(section.address + sizeof(DescriptorSection));
+  at<TaskDescriptorSection>(section.address).count = count;
+  auto* const properties = &at<TaskDescriptorProperty>(section.address + sizeof(TaskDescriptorSection));
   TaskDescriptorBytes previous;
   for (u32 i = 0; i < count; ++i) {
     const auto [source, size] = parts_.descriptors[i];

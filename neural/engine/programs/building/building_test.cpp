@@ -60,7 +60,7 @@ ProgramSections sections_of(const ProgramLoadCommand& record) {
 }
 // Returns the start of the transfer that the given control register enables, or ~0 if the transfer is not enabled.
 u32 start_in(const ProgramLoadCommand& record, u32 descriptor, u32 control) {
-  const DescriptorProperty property = sections_of(record).descriptors[descriptor];
+  const TaskDescriptorProperty property = sections_of(record).descriptors[descriptor];
   const u32* const start =
       transfer_address_register(bytes_of(record.text).subspan(property.offset, property.size), control);
   return start ? *start : ~0u;

@@ -62,7 +62,7 @@ class ProgramLinker {
   const TableWriter<GenericSection, ProgramBuffer> buffers_;
   const TableWriter<OperationSection, Operation> operations_;
   const TableWriter<ProcedureSection, Procedure> procedures_;
-  const TableWriter<DescriptorSection, DescriptorProperty> descriptors_;
+  const TableWriter<TaskDescriptorSection, TaskDescriptorProperty> descriptors_;
 
   // Positions of the current part's entries in the new program.
   u32 first_buffer_ = 0, first_operation_ = 0, first_descriptor_ = 0;
@@ -143,14 +143,14 @@ void ProgramLinker::add_buffers(const BufferTable& buffers) {
 
 void ProgramLinker::add_descriptors(const ProgramSections& part) {
   const auto moved = [&](u32 index) {
-    DescriptorProperty property = part.descriptors[index];
+    TaskDescriptorProperty property = part.descriptors[index];
     ZQM_ASSERT(u64{property.offset} + property.size <= part.text.size());
     property.task += first_descriptor_;
     property.offset += text_;
     return property;
   };
   for (u32 i = 0, count = part.descriptors.count(); i < count; ++i) {
-    const DescriptorProperty here = moved(i);
+    const TaskDescriptorProperty here = moved(i);
     const TaskDescriptorBytes descriptor(reinterpret_cast<u8*>(record_.text.address + here.offset),
                                          here.size);
     for (u32 k = 0; k < kKernelSourceCount; ++k)
@@ -159,7 +159,7 @@ void ProgramLinker::add_descriptors(const ProgramSections& part) {
         *start += kernel_;
       }
     if (i + 1 < count) {
-      const DescriptorProperty next = moved(i + 1);
+      const TaskDescriptorProperty next = moved(i + 1);
       link_to_next(descriptor, next.offset, next.size);
     }
     KSQ_cache_clean(descriptor.data(), descriptor.size());

@@ -6,9 +6,9 @@ bool verifyDescriptorPropSection(const DescriptorTable& descriptors, const Memor
   const u64 needed = DescriptorTable::size_for(count);
   if (descriptors.size() < needed)
     return REFUSED_BY_CHECK("TdProp section (%lu) is smaller than actual (%lu)!", descriptors.size(), needed);
-  DescriptorProperty previous{};
+  TaskDescriptorProperty previous{};
   for (u32 i = 0; i < count; ++i) {
-    const DescriptorProperty here = descriptors[i];
+    const TaskDescriptorProperty here = descriptors[i];
     if (here.offset < u64{previous.offset} + previous.size)
       return REFUSED_BY_CHECK("TD[%d] offset 0x%x is overlapped with the previous offset 0x%x len %d!", i,
                               here.offset, previous.offset, previous.size);
@@ -33,7 +33,7 @@ bool verify_chain(u32 number, const Operation& operation, const DescriptorTable&
                             total);
   u32 next_size = 0, next = 0;  // size and offset that the previous descriptor announces
   for (u32 i = first; i <= last; ++i) {
-    const DescriptorProperty here = descriptors[i];
+    const TaskDescriptorProperty here = descriptors[i];
     const auto header = text.read<DescriptorHeader>(here.offset);
     const u32 task = header.identity.task;
     if (task != here.task || task != i - first)

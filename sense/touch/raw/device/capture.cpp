@@ -138,7 +138,7 @@ u32 handle_capture_command(std::span<u8> message, u32 length) {
 }
 
 // Does all requested jobs, since a semaphore that is signalled twice wakes the thread only once.
-void run_host_jobs() {
+void run_jobs_requested_by_host() {
   if (is_to_dump) {
     send_all_blobs();
     is_to_dump = false;

@@ -89,7 +89,7 @@ void CoverDetector::measure_contact_durations(const Frame& frame, const TouchCon
 void CoverDetector::update(const Frame& frame, const NodeImage& reference, std::span<const s16> position,
                            const TouchContacts& contacts) {
   constexpr u32 kInterval = 201;
-  changed = kUnknownNodeCount;
+  changed = kNodeCountUnknown;
   if (frame.has_discarded_baseline) {
     // Keep the time of the last cover, so that the next one is detected after one second at the earliest.
     const u32 since = since_;

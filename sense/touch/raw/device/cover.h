@@ -22,11 +22,11 @@ class CoverDetector {
   State state = none;
   // Values for the host's trace.
   u8 images = 0;
-  u16 changed = kUnknownNodeCount;
+  u16 changed = kNodeCountUnknown;
   u32 last_sum = 0, touched_for = 0, pressed_for = 0;  // the last two are in seconds
 
  private:
-  static constexpr u16 kUnknownNodeCount = 0xFFFF;
+  static constexpr u16 kNodeCountUnknown = 0xFFFF;
   struct Changes {
     u32 fallen = 0, fallen_far = 0, stable = 0;  // how many nodes have changed in this way
   };

@@ -6,7 +6,7 @@
 struct FrameToReport {
   const RawFrame& frame;
   std::span<const u8> packet;
-  const GlassImages::Changes& changes;
+  const GlassImages::ProcessingResult& changes;
   TouchMode mode;
   u32 flags;  // flags with which the reports are sent
 };

@@ -59,7 +59,7 @@ u8 tulvo_touch_state_flags_eval(const TouchContacts& contacts) {
   return static_cast<u8>(flags);
 }
 
-GlassImages::Context current_context() {
+GlassImages::ProcessingContext current_context() {
   const TouchContacts& contacts = touch_state.contacts();
   const u8 flags = contacts.screening.touch_flags;
   return {.options = touch_settings.processing,
@@ -122,7 +122,7 @@ void find_touches(const RawFrame& raw) {
 void send_frame_traces() {
   const CoverDetector& cover = touch_state.cover;
   trace_touch_kind_estimate(touch_state.contacts().screening);
-  trace(kScreeningStagesTrace, touch_state.stages);
+  trace(kContactFilterStagesTrace, touch_state.stages);
   const u8 covers[] = {u8{cover.last_sum == touch_state.memory.record.timing.time},
                        u8{touch_state.images.has_discarded_baseline()},
                        cover.images,
@@ -131,7 +131,7 @@ void send_frame_traces() {
                        static_cast<u8>(cover.touched_for),
                        static_cast<u8>(cover.pressed_for)};
   trace(kCoverDetectionTrace, covers);
-  trace(kPressGainTrace, to_percent(touch_state.images.model.press.gain));
+  trace(kPressureGainTrace, to_percent(touch_state.images.model.press.gain));
   trace(kImageRemapTrace, u32{touch_settings.remap});
 }
 
@@ -162,7 +162,7 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
   TouchContacts& contacts = touch_state.contacts();
   GlassImages& images = touch_state.images;
   const TouchMode mode = touch_mode_of(touch_settings.mode);
-  const GlassImages::Changes changes = images.process(raw, current_context(), contacts);
+  const GlassImages::ProcessingResult changes = images.process(raw, current_context(), contacts);
   if (raw.has_image_pair()) {
     touch_state.cover.update({.time = raw.header.time,
                               .nodes = static_cast<u32>(touch_state.grid.rows * touch_state.grid.columns),

@@ -15,7 +15,7 @@ namespace {
 enum ImageKind : u8 {
   kChannelImageKind = 2,
   kPositionImageKind = 4,
-  kForceImageKind = 5,
+  kTouchForceImageKind = 5,
   kImageKindCount = 9
 };
 enum ImageSetting : u8 { kProcessed = 1 << 2, kSnapshot = 1 << 6 };
@@ -97,7 +97,7 @@ const ImageArea& tulvo_frame_area_fill(std::span<const u8> packet) {
   const GlassImages& images = touch_state.images;
   if (touch_settings.image & kProcessed) {
     write_image(kPositionImageKind, images.position);
-    write_image(kForceImageKind, images.force);
+    write_image(kTouchForceImageKind, images.force);
     s16 channels[kChannelCount];
     for (u32 i = 0; i < kChannelCount; ++i)
       channels[i] =

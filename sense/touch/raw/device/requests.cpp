@@ -20,10 +20,10 @@
 
 namespace {
 IoStatus set_numbered_setting(std::span<const u8> data) {
-  const NumberedSetting setting = parse_numbered_setting(data);
-  if (setting.selects(NumberedSetting::kImageRemap))
+  const NumberedSettingRequest setting = parse_numbered_setting_request(data);
+  if (setting.has_number(NumberedSettingRequest::kImageRemapSetting))
     return stage_setting<&PendingSettings::remap>(setting.value);
-  if (!setting.selects(NumberedSetting::kModeWordFlag)) return IoStatus::not_permitted;
+  if (!setting.has_number(NumberedSettingRequest::kModeWordFlagSetting)) return IoStatus::not_permitted;
   mode_word_flag = setting.value != 0;
   ignore(KSQ_semaphore_signal(&tulvo_settings_sem));
   return IoStatus::ok;
@@ -134,7 +134,7 @@ constexpr HidRequest kRequestTable[] = {
     {0xA1, reads(kSpeedReportData)},
     {0xA8, reads(touch_settings.mode.hold), writes<stage_mode<u8, &ModeRecord::hold>>()},
     {0xAC, reads(touch_settings.forwarding), writes<stage_setting<&PendingSettings::forwarding>>()},
-    {0xBF, reads<mode_words>(), writes<stage_mode_words>()},
+    {0xBF, reads<touch_mode_words>(), writes<stage_touch_mode_words>()},
     {0xC8, reads(touch_settings.changes), writes<stage_report_reasons>()},
     {0xD0, reads(kImageAreaLayout)},
     {0xD1, reads(kZeroAnswer)},
@@ -147,14 +147,14 @@ constexpr HidRequest kRequestTable[] = {
 };
 
 // New values of these settings are also sent to the controller.
-constexpr HidRequest kSharedRequestTable[] = {
+constexpr HidRequest kRequestTableSharedWithController[] = {
     {0x4F, {}, writes(controller_data_mode)},
     {0x75, reads(tulvo_trace_select), writes(tulvo_trace_select)},
     {0x9A, reads(touch_state.memory.record.contacts.screening.options),
      writes(touch_state.memory.record.contacts.screening.options)},
     {0xF9, {}, writes(data_select)},
 };
-constexpr HidRequests kSharedRequests{kSharedRequestTable};
+constexpr HidRequests kRequestsSharedWithController{kRequestTableSharedWithController};
 
 IoStatus schedule_test_event(std::span<const u8> data) {
   if (data.size() != 3) return IoStatus::bad_argument;
@@ -193,5 +193,5 @@ u32 forward_to_controller(std::span<u8> message, u32 length) {
   const auto report = message.subspan(sizeof header, header.length);
   if (report[0] == kCapture && header.type == kHidSet) return handle_capture_command(message, length);
   if (!is_for_controller(header, report)) return answer_hid_request(kFirmwareRequests, message, length);
-  return handle_shared_request(kSharedRequests, message, length);
+  return handle_shared_request(kRequestsSharedWithController, message, length);
 }

@@ -25,7 +25,7 @@ void extrapolate_border_positions(TouchGrid& grid) {
 
 // Returns the distance between the outermost nodes and the outermost positions that can be reported: about 69 % of
 // `margin`, the distance between these nodes and the edge of the glass.
-s32 touchable_margin(s32 margin) { return static_cast<s16>(2 * margin) * 93 / 256 * 243 / 256; }
+s32 touchable_margin_outside_nodes(s32 margin) { return static_cast<s16>(2 * margin) * 93 / 256 * 243 / 256; }
 }  // namespace
 
 std::optional<TouchGrid> parse_glass_description(std::span<const u8> description) {
@@ -47,10 +47,11 @@ std::optional<TouchGrid> parse_glass_description(std::span<const u8> description
   const s16 top = grid.positions[1][grid.columns / 2].y,
             bottom = grid.positions[grid.rows][grid.columns / 2].y;
   const s16 left = grid.positions[grid.rows / 2][1].x, right = grid.positions[grid.rows / 2][grid.columns].x;
-  grid.min_position = {static_cast<s16>(left - touchable_margin(left - head.left / kMicrometresPerUnit)),
-                       static_cast<s16>(top - touchable_margin(top - head.top / kMicrometresPerUnit))};
+  grid.min_position = {
+      static_cast<s16>(left - touchable_margin_outside_nodes(left - head.left / kMicrometresPerUnit)),
+      static_cast<s16>(top - touchable_margin_outside_nodes(top - head.top / kMicrometresPerUnit))};
   grid.max_position = {
-      static_cast<s16>(right + touchable_margin(head.right / kMicrometresPerUnit - right)),
-      static_cast<s16>(bottom + touchable_margin(head.bottom / kMicrometresPerUnit - bottom))};
+      static_cast<s16>(right + touchable_margin_outside_nodes(head.right / kMicrometresPerUnit - right)),
+      static_cast<s16>(bottom + touchable_margin_outside_nodes(head.bottom / kMicrometresPerUnit - bottom))};
   return grid;
 }

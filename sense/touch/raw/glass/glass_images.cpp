@@ -30,8 +30,8 @@ void GlassImages::update_touch_mode(u16 flags, bool has_large_object) {
   if (is_held || is_released) holds_ = is_held && has_large_object;
 }
 
-void GlassImages::subtract_baseline(const RawFrame& frame, const Context& context, NodeImage& signal,
-                                    Changes& changes) {
+void GlassImages::subtract_baseline(const RawFrame& frame, const ProcessingContext& context,
+                                    NodeImage& signal, ProcessingResult& changes) {
   changes.learned = resting.add_initial_frame(frame);
   const RawImageIndex reference_image = frame.uses_second_pair ? kSecondReference : kReference;
   const RawImageIndex signal_image = frame.uses_second_pair ? kSecondSignal : kSignal;
@@ -52,8 +52,8 @@ void GlassImages::subtract_baseline(const RawFrame& frame, const Context& contex
 
 // Separates touches from other influences with the mathematical model of the glass, which cannot be used until the host
 // has delivered its tables.
-void GlassImages::separate_touches(const RawFrame& frame, const Context& context, NodeImage& signal,
-                                   Changes& changes) {
+void GlassImages::separate_touches(const RawFrame& frame, const ProcessingContext& context, NodeImage& signal,
+                                   ProcessingResult& changes) {
   const u32 interval = frame.header.time - std::exchange(last_time_, frame.header.time);
   if (!(context.options & kSkipTouchModel) && !is_touch_active_ && parameters_.drift[0] != 0) {
     if (has_discarded_baseline_) {
@@ -69,7 +69,8 @@ void GlassImages::separate_touches(const RawFrame& frame, const Context& context
   std::ranges::transform(std::span(signal).first(nodes_), force.begin(), round_to_s16);
 }
 
-void GlassImages::subtract_drift(u32 now, const Context& context, Changes& changes, TouchContacts& contacts) {
+void GlassImages::subtract_drift(u32 now, const ProcessingContext& context, ProcessingResult& changes,
+                                 TouchContacts& contacts) {
   if (context.options & kSkipDriftSubtraction) {
     drift.reset();
     is_suspicious_ = false;
@@ -102,9 +103,9 @@ void GlassImages::subtract_drift(u32 now, const Context& context, Changes& chang
   contacts.screening.lacks_baselines = !drift.has_baseline();
 }
 
-GlassImages::Changes GlassImages::process(const RawFrame& frame, const Context& context,
-                                          TouchContacts& contacts) {
-  Changes changes;
+GlassImages::ProcessingResult GlassImages::process(const RawFrame& frame, const ProcessingContext& context,
+                                                   TouchContacts& contacts) {
+  ProcessingResult changes;
   ++statistics.frames;
   update_touch_mode(frame.flags, context.touch.has_large_object);
   if (!frame.has_image_pair()) return changes;

@@ -29,14 +29,14 @@ static_assert(sizeof(GlassStatistics) == 140);
 
 class GlassImages {
  public:
-  struct Context {
+  struct ProcessingContext {
     u8 options;
     bool has_all_nodes;   // the outermost nodes are evaluated, too
     bool is_covered;      // the glass has been covered for a long time
     bool may_be_touched;  // the previous frame had a possible touch
     TouchState touch;
   };
-  struct Changes {
+  struct ProcessingResult {
     u8 learned = 0;        // a bit for each RawImageIndex that was added to the baseline
     u8 updated_drift = 0;  // whether the drift of `position` (bit 0) and `force` (bit 1) was updated
     TouchModel::Activity activity = {};
@@ -50,7 +50,7 @@ class GlassImages {
 
   // Processes a frame. If it contains both a reference image and a signal image, updates `position` (from the reference
   // image) and `force` (from the signal image).
-  Changes process(const RawFrame& frame, const Context& context, TouchContacts& contacts);
+  ProcessingResult process(const RawFrame& frame, const ProcessingContext& context, TouchContacts& contacts);
 
   bool is_touch_active() const { return is_touch_active_; }
   // Returns whether the baseline was discarded in this frame.
@@ -71,9 +71,12 @@ class GlassImages {
   std::span<s16> forces() { return std::span(force).first(nodes_); }
 
   void update_touch_mode(u16 flags, bool has_large_object);
-  void subtract_baseline(const RawFrame& frame, const Context& context, NodeImage& signal, Changes& changes);
-  void separate_touches(const RawFrame& frame, const Context& context, NodeImage& signal, Changes& changes);
-  void subtract_drift(u32 now, const Context& context, Changes& changes, TouchContacts& contacts);
+  void subtract_baseline(const RawFrame& frame, const ProcessingContext& context, NodeImage& signal,
+                         ProcessingResult& changes);
+  void separate_touches(const RawFrame& frame, const ProcessingContext& context, NodeImage& signal,
+                        ProcessingResult& changes);
+  void subtract_drift(u32 now, const ProcessingContext& context, ProcessingResult& changes,
+                      TouchContacts& contacts);
 
   const TouchParameters& parameters_;
   CommonModeFilter common_mode_ = {};

@@ -29,7 +29,7 @@ struct GlassImagesTest : testing::Test {
   TouchModelMatrices matrices = {};
   GlassImages images{parameters, matrices};
   soc::TouchGlass glass{.rows = 8, .columns = 6, .noise = 1};
-  GlassImages::Context context = {};
+  GlassImages::ProcessingContext context = {};
   TouchContacts contacts = {};
   u16 flags = 0;
   u32 time = 1000;

@@ -58,7 +58,7 @@ float weigh_feature(const FeatureWeight& weight, float feature) {
   return weight.linear * feature + weight.logarithm * logarithm + weight.square * logarithm * logarithm;
 }
 
-float score_image(const TouchImage& image, const TouchBlob& blob, const FeatureWeight (&weights)[6]) {
+float score_blob_in_image(const TouchImage& image, const TouchBlob& blob, const FeatureWeight (&weights)[6]) {
   constexpr float kExtent = 19.634954f, kNarrow = 0.7f, kMiddle = 3.0f;
   ValueDistribution spread;
   blob.nodes.for_each([&](Node node) { spread.add(node, image[node]); });
@@ -81,6 +81,7 @@ float score_image(const TouchImage& image, const TouchBlob& blob, const FeatureW
 float touch_score(const TouchFrame& frame, const TouchBlob& blob) {
   float area = 0;
   blob.nodes.for_each([&](Node node) { area += frame.signal[node] > 0 || frame.reference[node] > 0; });
-  return kScoreBias + weigh_feature(kAreaWeight, area) + score_image(frame.signal, blob, kFeatureWeights[0]) +
-         score_image(frame.reference, blob, kFeatureWeights[1]);
+  return kScoreBias + weigh_feature(kAreaWeight, area) +
+         score_blob_in_image(frame.signal, blob, kFeatureWeights[0]) +
+         score_blob_in_image(frame.reference, blob, kFeatureWeights[1]);
 }

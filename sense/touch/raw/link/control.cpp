@@ -66,7 +66,7 @@ bool transfer(u32 words) {
   return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.result_count();
 }
 
-std::optional<Reply> try_control_request(const ZemblaPacket& request, u32 size) {
+std::optional<Reply> try_send_control_request(const ZemblaPacket& request, u32 size) {
   control.set_header({ZemblaTransfer::write, ZemblaTransfer::control, static_cast<u16>(size)});
   if (!transfer(transfer_words_for(size))) return std::nullopt;
   KSQ_scheduler_pause(kAnswerDelayMicroseconds);
@@ -94,7 +94,7 @@ std::optional<Reply> send_request(HidMessageType type, std::span<const u8> repor
   const u32 size = zembla_packet_size(request.length);
   for (u32 i = 0; i < kAttempts; ++i) {
     write_packet(control.message().first(size), request, report);
-    if (const auto reply = try_control_request(request, size)) return reply;
+    if (const auto reply = try_send_control_request(request, size)) return reply;
     KSQ_scheduler_pause(kRetryPauseMicroseconds);
   }
   count(kRequestFailed);

@@ -125,11 +125,11 @@ void handle_packet(const ZemblaPacket& packet, std::span<u8> bytes) {
     case kSecondUnacknowledged: hooks.on_packet(payload, false); return;
     case kAcknowledged:
       acknowledge_packet(packet);
-      check_sequence(packet, last_acknowledged, kAcknowledgedSequenceGap);
+      check_sequence(packet, last_acknowledged, kGapInAcknowledgedPackets);
       hooks.on_packet(payload, true);
       return;
     case kNumbered:
-      check_sequence(packet, last_unacknowledged, kUnacknowledgedSequenceGap);
+      check_sequence(packet, last_unacknowledged, kGapInUnacknowledgedPackets);
       hooks.on_packet(payload, false);
       return;
     case kTrace:

@@ -5,7 +5,8 @@
 namespace {
 // Calls `use` for the channels' samples in order, up to the first sample that the frame lacks.
 template <typename Function>
-void for_each_sample(const AlgorithmInput& input, std::span<const ChannelCodes> channels, Function function) {
+void for_each_sample(const AlgorithmInput& input, std::span<const ChannelSampleCodes> channels,
+                     Function function) {
   for (const auto& [first, second] : channels)
     for (const u16 code : {first, second}) {
       if (code == kNoSampleCode) continue;
@@ -16,7 +17,7 @@ void for_each_sample(const AlgorithmInput& input, std::span<const ChannelCodes> 
 }
 }  // namespace
 
-void send_channel_record(const AlgorithmInput& input, std::span<const ChannelCodes> channels,
+void send_channel_record(const AlgorithmInput& input, std::span<const ChannelSampleCodes> channels,
                          bool is_skipped) {
 #pragma pack(push, 1)
   struct Record {

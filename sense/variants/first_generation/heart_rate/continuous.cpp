@@ -17,10 +17,10 @@ u64 arbiter_last_time;
 
 namespace {
 constexpr u32 kHeartRateMeasurementBit = 23;
-constexpr ChannelCodes kArbiterChannelCodes[] = {{92}, {94}};
+constexpr ChannelSampleCodes kArbiterChannelCodes[] = {{92}, {94}};
 constexpr u8 kNoFrameYet = 255;
 
-AlgorithmRun run(kOutcomeRunning, true);
+AlgorithmRun run(kOutcomeContinuousMeasurement, true);
 // Set when the host has requested a restart of the arbiter's VarianceTracker. The next frame performs it, because only
 // the thread that processes frames may access the arbiter.
 bool tracker_reset_is_due;
@@ -91,7 +91,7 @@ void process_samples(VarianceArbiter* arbiter, const AlgorithmInput& input, bool
   const auto set = [&](FrameOutcome bit, bool on) {
     context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
-  set(kOutcomeResetsMagnitudeVariance, arbiter->has_used_wear_sample());
+  set(kOutcomeResetsMagnitudeVariance, arbiter->has_updated_watch_worn_score());
   set(kOutcomeUpdatesMotionVariances, arbiter->half_second_ends_with_next_frame());
   if (arbiter->has_full_second_ended() && heart_rate_diagnostics[kArbiterEstimates]) {
     const struct {

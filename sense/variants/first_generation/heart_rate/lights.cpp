@@ -1,13 +1,13 @@
 #include "sense/heart_rate/algorithms/lights.h"
 
 namespace {
-constexpr ChannelCodes kTachogramChannelCodes[] = {{4, 5}, {9, 10}, {14, 15}, {19, 16}};
-constexpr ChannelCodes kBandPassChannelCodes[] = {{9, 10}, {16, 19}};
-constexpr ChannelCodes kDrosselChannelCodes[] = {{9, 10}, {16, 19}, {1, 2}, {3, 0}};
+constexpr ChannelSampleCodes kTachogramChannelCodes[] = {{4, 5}, {9, 10}, {14, 15}, {19, 16}};
+constexpr ChannelSampleCodes kBandPassChannelCodes[] = {{9, 10}, {16, 19}};
+constexpr ChannelSampleCodes kDrosselChannelCodes[] = {{9, 10}, {16, 19}, {1, 2}, {3, 0}};
 // The channels in the records for the host. Existing host tools expect exactly these lists, in which each band-pass
 // channel occurs twice, and the two samples of Drossel's second channel are swapped.
-constexpr ChannelCodes kRecordedBandPassChannelCodes[] = {{9, 10}, {9, 10}, {16, 19}, {16, 19}};
-constexpr ChannelCodes kRecordedDrosselChannelCodes[] = {{9, 10}, {19, 16}, {1, 2}, {3, 0}};
+constexpr ChannelSampleCodes kRecordedBandPassChannelCodes[] = {{9, 10}, {9, 10}, {16, 19}, {16, 19}};
+constexpr ChannelSampleCodes kRecordedDrosselChannelCodes[] = {{9, 10}, {19, 16}, {1, 2}, {3, 0}};
 constexpr AlgorithmLights kDrosselLights{.channels = kDrosselChannelCodes,
                                          .measurements = 1 << 2 | 1 << 4,
                                          .slow = 0x0004'0004'0000'0004,

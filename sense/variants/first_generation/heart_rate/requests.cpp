@@ -15,14 +15,14 @@ struct ArbiterTimestamps {
 };
 ArbiterTimestamps arbiter_timestamps() { return {0, arbiter_last_time}; }
 
-struct ArbiterTrackerParameters {
+struct ArbiterVarianceTrackerParameters {
   u8 a = 0, b = 4, c = 1;
 } tracker_parameters;  // stored for the host; the tracker ignores them
 void variance_params_reset() {
   tracker_parameters = {};
   reset_arbiter_variance_tracker();
 }
-IoStatus set_tracker_parameters(const ArbiterTrackerParameters& parameters) {
+IoStatus set_variance_tracker_parameters(const ArbiterVarianceTrackerParameters& parameters) {
   constexpr u8 kMax = 4;
   const auto [a, b, c] = parameters;
   if (a <= b && a <= kMax) tracker_parameters.a = a;
@@ -53,7 +53,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x0B, reads(ignored_scan_pattern), writes<set_ignored_scan_pattern>()},
     {0x69, reads(unused_counters), runs_action_if_confirmed<clear_unused_counters>()},
     {0x6A, reads<arbiter_timestamps>(), runs_action_if_confirmed<variance_params_reset>()},
-    {0x6B, reads(tracker_parameters), writes<set_tracker_parameters>()},
+    {0x6B, reads(tracker_parameters), writes<set_variance_tracker_parameters>()},
     {0x7A, reads(kAlwaysOne)},
     {0xF0, reads<identity>()},
 };

@@ -81,8 +81,8 @@ void VarianceArbiter::process_current_frame() {
   flags_ =
       state_.tracker.variance_tracker_step(current_.has_wear_sample ? x : std::max({x, y, z}), estimate_);
   has_full_second_ended_ |= (flags_ & VarianceTracker::kFullSecondEnded) != 0;
-  has_used_wear_sample_ = current_.has_wear_sample && ++wear_frames_ % kWearSampleInterval == 0;
-  if (has_used_wear_sample_) wear_.push(y);
+  has_updated_watch_worn_score_ = current_.has_wear_sample && ++wear_frames_ % kWearSampleInterval == 0;
+  if (has_updated_watch_worn_score_) wear_.push(y);
 
   is_strong_ = false;
   if (!current_.skips_network) {
@@ -103,7 +103,7 @@ void VarianceArbiter::add_network_input() {
     }
     axes_[rows_] = current_.motion[i];
   }
-  if (rows_ < kRowCount) return;
+  if (rows_ < kNetworkInputRowCount) return;
   rows_ = 0;
   for (auto& row : light_)
     for (u32 channel = 0; channel < ArbiterFrame::kChannelCount; ++channel) {

@@ -43,7 +43,7 @@ class VarianceArbiter {
   bool half_second_ends_with_next_frame() const {
     return flags_ & VarianceTracker::kHalfSecondEndsWithNextFrame;
   }
-  bool has_used_wear_sample() const { return has_used_wear_sample_; }
+  bool has_updated_watch_worn_score() const { return has_updated_watch_worn_score_; }
   bool has_full_second_ended() const { return has_full_second_ended_; }
   const HeartRateEstimate& estimate() const { return estimate_; }
   float motion() const { return state_.tracker.motion(); }
@@ -51,7 +51,7 @@ class VarianceArbiter {
   void variance_tracker_reset();
 
  private:
-  static constexpr u32 kFramesPerSecond = VarianceTracker::kFramesPerSecond, kRowCount = 32,
+  static constexpr u32 kFramesPerSecond = VarianceTracker::kFramesPerSecond, kNetworkInputRowCount = 32,
                        kWarmUpFrames = 17 * kFramesPerSecond;
 
   void process_current_frame();
@@ -64,7 +64,7 @@ class VarianceArbiter {
   nn_network* const network_;
   u64 start_ = 0, last_frame_time_ = 0;
   HeartRateEstimate estimate_;
-  WearScore wear_;
+  WatchWornScore wear_;
   u32 wear_frames_ = 0;
   struct LightSignalFilter {
     Biquads<1> high_pass;
@@ -80,12 +80,12 @@ class VarianceArbiter {
     u8 motion_count = 0;
     bool has_last = false;
   } state_;
-  float light_[kRowCount][ArbiterFrame::kChannelCount] = {};
-  ArbiterFrame::Axes axes_[kRowCount] = {};
+  float light_[kNetworkInputRowCount][ArbiterFrame::kChannelCount] = {};
+  ArbiterFrame::Axes axes_[kNetworkInputRowCount] = {};
   u32 rows_ = 0;
   float recurrent_states_[2 * (62 + 51 + 24)];
   ArbiterFrame current_{};
-  bool is_strong_ = false, has_used_wear_sample_ = false, has_full_second_ended_ = false;
+  bool is_strong_ = false, has_updated_watch_worn_score_ = false, has_full_second_ended_ = false;
   u32 flags_ = 0;
   std::optional<ArbiterResult> result_;
 };

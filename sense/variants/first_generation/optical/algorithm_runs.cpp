@@ -106,7 +106,7 @@ bool is_frame_due(optical_alg_desc& algorithm, u64 time, u32 rate) {
 
 // Sets the rate of all samples, and stores the rates at which they are measured in `measured`.
 using SampleRates = u16[OpticalFrame::kMaxSamples];
-void replace_rates(OpticalFrame& frame, u32 rate, SampleRates& measured) {
+void replace_sample_rates(OpticalFrame& frame, u32 rate, SampleRates& measured) {
   for (u32 i = 0; i < frame.sample_codes.count; ++i) {
     measured[i] = frame.sample[i].rate;
     frame.sample[i].rate = static_cast<u16>(rate);
@@ -167,7 +167,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   if (own_rate) rate = own_rate;
   SampleRates measured_rates;
   const bool is_slower = rate != sequence_rate;
-  if (is_slower) replace_rates(frame, rate, measured_rates);
+  if (is_slower) replace_sample_rates(frame, rate, measured_rates);
   // If only other algorithms have requested motion, this one gets a single motion sample with each frame.
   u32 motion_rate = hw_arbiter_rate2(group, motion_requests, true);
   if (!motion_rate && algorithms_need_motion()) motion_rate = rate;

@@ -49,7 +49,7 @@ void fill_sample(const OrvaneSampleWithSettings& measured, u32 status, u16 rate,
       .offset = static_cast<s32>(measured.tag & 15),
       .type = is_modulated ? kModulatedSample : kUnmodulatedSample,
       .value = signed_value<24>(value >> 16),
-      .second_type = is_modulated ? modulation_code(measured.value5) : u8{kNoModulation},
+      .second_type = is_modulated ? modulation_code(measured.modulation_frequency) : u8{kNoModulation},
       .second_value = signed_value<24>(value >> 40)};
 }
 
@@ -162,7 +162,7 @@ bool build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& 
   const u32 count = *samples;
   frame.sample_section.count = static_cast<u8>(count);
   const FrameSection& first = frame.sample_section;
-  fill_section_header(frame.context_section, kContextSection, first, sizeof frame.context, 1);
+  fill_section_header(frame.context_section, kFrameContextSection, first, sizeof frame.context, 1);
   frame.context = context();
   fill_section_header(frame.sample_code_section, kFirstGenerationSampleCodeSection, first,
                       sizeof frame.sample_codes, count);

@@ -67,7 +67,8 @@ void optical_event_send(u64 time, u8 on) {
 // for it.
 void on_configuration_confirmed(u32* flags) {
   hw_arbiter_confirm_configuration();
-  if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kIdle;
+  if (front_end_state() == FrontEndState::idle)
+    latest_optical_frame_state.state = LatestOpticalFrameState::kIdle;
   set_expected_scan_pattern(hw_arbiter_in_force.pattern);
   if (optical_is_mode_switch_waiting()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);
@@ -76,7 +77,7 @@ void on_configuration_confirmed(u32* flags) {
 
 void record_usage(const OpticalFrame& frame) {
   const u64 requests = frame.sample_codes.requests;
-  optical_status = {frame.sample_section.time, requests, OpticalStatus::kMeasuring};
+  latest_optical_frame_state = {frame.sample_section.time, requests, LatestOpticalFrameState::kMeasuring};
   optical_record_usage(
       frame.context.running, frame.context.enabled,
       {hw_arbiter_rate(kHeartRateGroup, requests, false), hw_arbiter_rate(kFerraneGroup, requests, false)},
@@ -122,7 +123,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
     on_configuration_confirmed(&flags);
   }
   const bool is_measured = orvane_pri.is_measuring() && hw_arbiter_in_force.pattern != kNoScanPattern;
-  const u32 endings = front_end_may_be_programmed() ? optical_ending_mode_flags() : 0;
+  const u32 endings = front_end_may_be_programmed() ? optical_flags_of_ending_modes() : 0;
   if (is_measured) {
     OpticalFrame& frame = frames.next();
     if (!build_optical_frame(measured, flags | endings, frame)) {
@@ -151,9 +152,9 @@ void optical_frame_handler(const OrvaneFrame& measured) {
 }
 
 // A silent chip sends no frame that confirms a change of modes, or that could be the last one of a mode.
-void change_modes_of_silent_chip() {
+void change_modes_of_unresponsive_chip() {
   on_configuration_confirmed(&pending_flags);
-  const u32 endings = optical_ending_mode_flags();
+  const u32 endings = optical_flags_of_ending_modes();
   run_algorithms(true);
   running_modes.update(endings);
   pending_flags = running_modes_after_frame(0, pending_flags | endings);
@@ -164,7 +165,8 @@ void optical_handle_request() {
   optical_run_replay();
   if (front_end_is_in_direct_mode() || optical_override.is_active) return;
   const FrontEndState state = front_end_state();
-  if (state == FrontEndState::unresponsive && optical_is_mode_change_pending()) change_modes_of_silent_chip();
+  if (state == FrontEndState::unresponsive && optical_is_mode_change_pending())
+    change_modes_of_unresponsive_chip();
   if (state == FrontEndState::unresponsive || state == FrontEndState::idle) program_front_end(true);
 }
 

@@ -27,7 +27,7 @@ bool read_section(const FrameSection& head, Reader records) {
 }  // namespace
 
 IoStatus optical_replay(std::span<const u8> container) {
-  constexpr u32 kAllKinds = 1 << kSampleSection | 1 << kMotionSection | 1 << kContextSection |
+  constexpr u32 kAllKinds = 1 << kSampleSection | 1 << kMotionSection | 1 << kFrameContextSection |
                             1 << kFirstGenerationSampleCodeSection | 1 << kTemperatureSection |
                             1 << kLightPowerSection;
   if (!optical_override.is_active || waits) return IoStatus::error;

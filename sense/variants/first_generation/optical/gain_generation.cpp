@@ -11,12 +11,12 @@ constexpr AgcMeasurementInfo green_measurement(u8 position) {
 constexpr AgcMeasurementInfo red_measurement(u8 position) {
   return {.light = kRedLight, .first_current = 64, .position = position};
 }
-constexpr AgcMeasurementInfo infrared_measurement(u8 position = AgcMeasurementInfo::kNoPosition) {
+constexpr AgcMeasurementInfo infrared_measurement(u8 position = AgcMeasurementInfo::kNoLedPosition) {
   return {.light = kInfraredLight, .first_current = 43, .position = position};
 }
 constexpr AgcMeasurementInfo measurement_of_light(u8 light) { return {.light = light}; }
 constexpr AgcMeasurementInfo slow_measurement(u8 light, u8 current,
-                                              u8 position = AgcMeasurementInfo::kNoPosition) {
+                                              u8 position = AgcMeasurementInfo::kNoLedPosition) {
   return {.light = light, .first_current = current, .position = position, .is_slow = true};
 }
 

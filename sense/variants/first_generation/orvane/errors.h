@@ -11,7 +11,7 @@ enum OrvaneErrorCounter : u32 {
   kUnconfirmedChipStops = 4,
   kQueueOverflows = 5,
   kUnknownStatusBit1 = 6,
-  kMonitor1Unhealthy = 7,
+  kMonitor1Bit0Missing = 7,
   kUnknownStatusBit12 = 8,
   kFrameTimeouts = 9,
   kMaxQueuedFrames = 10,
@@ -25,7 +25,7 @@ enum OrvaneErrorCounter : u32 {
   kUnknownTagBit29 = 18,
   kUnknownTagBit28 = 19,
   kUnknownStatusBit6 = 20,
-  kMonitor2Unhealthy = 22,
+  kMonitor2Bit0Missing = 22,
   kUnknownStatusBit15 = 23,
   kResets = 24,
   kFramesWithoutStart = 25,
@@ -42,7 +42,7 @@ enum OrvaneStatistic : u32 {
   kQueueGrowth = 26,
   kLedCutoffs = 33,
   kLedRestorations = 34,
-  kLedOffDurations = 35
+  kLedCutoffsByDuration = 35
 };
 
 struct OrvaneErrors {

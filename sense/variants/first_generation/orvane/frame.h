@@ -53,7 +53,7 @@ static_assert(sizeof(OrvaneRawFrame) == 790);
 struct OrvaneSampleWithSettings {
   u8 type;
   u8 kind;  // a LightClass
-  u8 current, gain, flag, value5, slot, photodiodes, mode;
+  u8 current, gain, flag, modulation_frequency, slot, photodiodes, mode;
   u64 value;
   u32 tag;
 };

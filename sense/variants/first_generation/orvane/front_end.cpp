@@ -5,7 +5,7 @@
 #include "sense/optical/reports.h"
 
 namespace {
-void send_raw(const OrvaneReading& frame) {
+void send_raw_frame(const OrvaneReading& frame) {
   static OrvaneRawFrame report;
   report.counter = frame.counter;
   report.time = frame.time;
@@ -207,7 +207,7 @@ void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
     return;
   }
   reading_.parse(received);
-  if (sends_raw_frames && state_ != kOff) send_raw(reading_);
+  if (sends_raw_frames && state_ != kOff) send_raw_frame(reading_);
   if (reading_.has_started() && state_ != kOff) {
     errors.count(kUnexpectedRestarts);
     state_ = kOff;

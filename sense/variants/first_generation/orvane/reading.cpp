@@ -22,8 +22,8 @@ bool OrvaneReading::check_status(OrvaneErrors& errors, bool is_started) const {
       {(status[1] & 1) != 0, kUnknownSecondStatusBit0},
       {has(12), kUnknownStatusBit12},
       {has(13), kUnknownStatusBit13},
-      {is_started && !(monitors[1] & 1), kMonitor1Unhealthy},
-      {is_started && !(monitors[2] & 1), kMonitor2Unhealthy},
+      {is_started && !(monitors[1] & 1), kMonitor1Bit0Missing},
+      {is_started && !(monitors[2] & 1), kMonitor2Bit0Missing},
       {has(2), kUnknownStatusBit2},
       {has(1), kUnknownStatusBit1},
       {has(10), kUnknownStatusBit10},
@@ -40,7 +40,7 @@ bool OrvaneReading::check_status(OrvaneErrors& errors, bool is_started) const {
 }
 
 namespace {
-void count_monitored_tag_errors(OrvaneErrors& errors, OrvaneTag tag) {
+void count_monitored_slot_errors(OrvaneErrors& errors, OrvaneTag tag) {
   if (tag.saturated) errors.count(kMonitoredSlotSaturations);
   if (tag.error9) {
     errors.count(kUnknownTagBit9);
@@ -59,7 +59,7 @@ bool OrvaneReading::check_samples(OrvaneErrors& errors, const OrvaneSettings& se
     const OrvaneTag tag{sample.tag};
     if (tag.is_error_free()) continue;
     const bool is_monitored = settings.slots[pattern.slots[tag.entry]].is_monitored;
-    if (is_monitored && !may_saturate) count_monitored_tag_errors(errors, tag);
+    if (is_monitored && !may_saturate) count_monitored_slot_errors(errors, tag);
     if (!is_monitored && tag.saturated) errors.count(kUnmonitoredSlotSaturations);
     if (tag.error8) errors.count(kUnknownTagBit8);
     if (tag.error29) errors.count(kUnknownTagBit29);

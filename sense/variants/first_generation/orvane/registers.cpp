@@ -11,7 +11,7 @@ constexpr FrontEndRegister kRegistersBeforePatterns[] = {
     {0, 0x43, 0x0102}, {0, 0x44, 0x0203}, {0, 0x45, 0x0102}, {0, 0x48, 0x0000}, {0, 0x49, 0x0000},
     {0, 0x4A, 0x0000},
 };
-constexpr FrontEndRegister kRegistersAfterSlots[] = {
+constexpr FrontEndRegister kRegistersAfterSlotRegisters[] = {
     {2, 0x01, 0x0100}, {2, 0x02, 0x0200}, {3, 0x00, 0x0100},
     {4, 0x49, 0x000C}, {4, 0x4B, 0xB151}, {4, 0x7B, 0x4807},
 };
@@ -52,11 +52,11 @@ consteval std::array<FrontEndRegister, 285> all_registers() {
                                 {5, own[2]}, {7, own[3]}, {8, 0},     {9, 0},     {10, 0x5555}};
     for (const auto& [offset, initial] : registers) add(1, 12 * slot + offset, initial);
   }
-  for (const FrontEndRegister& one : kRegistersAfterSlots) all[count++] = one;
+  for (const FrontEndRegister& one : kRegistersAfterSlotRegisters) all[count++] = one;
   return all;
 }
 static_assert(all_registers().back().number() ==
-                  kRegistersAfterSlots[std::size(kRegistersAfterSlots) - 1].number(),
+                  kRegistersAfterSlotRegisters[std::size(kRegistersAfterSlotRegisters) - 1].number(),
               "none too few");
 }  // namespace
 

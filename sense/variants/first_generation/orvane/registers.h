@@ -24,7 +24,7 @@ constexpr RegisterField orvane_pattern_slot(u32 entry) {
 constexpr RegisterField orvane_pattern_enable(u32 entry) { return {0, 0x5F, static_cast<u8>(entry), 1, 8}; }
 
 constexpr RegisterField kOrvaneSlotMode{1, 0, 0, 4, 12}, kOrvaneSlotBit{1, 2, 0, 1, 12},
-    kOrvaneSlotBits10{1, 2, 10, 2, 12}, kOrvaneSlotValue{1, 3, 5, 5, 12};
+    kOrvaneUnknownSlotBits10{1, 2, 10, 2, 12}, kOrvaneSlotModulationFrequency{1, 3, 5, 5, 12};
 constexpr RegisterField orvane_slot_flag(u32 index) { return {1, 0, static_cast<u8>(4 + index), 1, 12}; }
 constexpr RegisterField orvane_slot_byte(u32 index) { return {1, 1, static_cast<u8>(8 * index), 8, 12}; }
 constexpr RegisterField orvane_slot_type(u32 index) { return {1, 7, static_cast<u8>(4 * index), 4, 12}; }

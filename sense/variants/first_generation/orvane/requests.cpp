@@ -21,10 +21,12 @@ namespace {
 constexpr u16 kWindowFunctionPort = 0xF1;
 constexpr u32 kWindowFunctionWordCount = 256;
 
-IoStatus require_direct_mode() { return orvane_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus require_direct_host_control() {
+  return orvane_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted;
+}
 IoStatus status_from_success(bool success) { return success ? IoStatus::ok : IoStatus::error; }
 
-IoStatus set_direct_mode(const u8& on) {
+IoStatus set_direct_host_control(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (orvane_pri.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
@@ -194,7 +196,8 @@ IoStatus set_slots(std::span<const u8> pairs) {
 }
 template <SlotGetter getter, SlotSetter setter, u32 which = 0>
 constexpr HidRequest per_slot_request(u8 id) {
-  return {id, reads<read_slots<getter, which>>(), writes<set_slots<setter, which>>(), require_direct_mode};
+  return {id, reads<read_slots<getter, which>>(), writes<set_slots<setter, which>>(),
+          require_direct_host_control};
 }
 // Reads a field that occurs only once in each slot, so the second parameter is ignored. For fields that occur several
 // times in a slot, this parameter selects one of them.
@@ -323,15 +326,15 @@ void clear_errors() {
 }
 
 constexpr HidRequest kRequestTable[] = {
-    {0x30, reads(orvane_pri.is_direct), writes<set_direct_mode>()},
-    {0x31, {}, writes<apply_settings>(), require_direct_mode},
-    {0x32, reads<measuring_state>(), writes<enable_measuring>(), require_direct_mode},
-    {0x33, reads<period>(), writes<set_frame_period>(), require_direct_mode},
-    {0x42, reads<read_window_function>(), writes<write_window_function>(), require_direct_mode},
+    {0x30, reads(orvane_pri.is_direct), writes<set_direct_host_control>()},
+    {0x31, {}, writes<apply_settings>(), require_direct_host_control},
+    {0x32, reads<measuring_state>(), writes<enable_measuring>(), require_direct_host_control},
+    {0x33, reads<period>(), writes<set_frame_period>(), require_direct_host_control},
+    {0x42, reads<read_window_function>(), writes<write_window_function>(), require_direct_host_control},
     {0x48, reads<monitoring>(), writes<override_saturation_monitoring>()},
-    {0x4B, reads<read_pin_levels<kTestPin>>(), writes<set_test_pin>(), require_direct_mode},
-    {0x50, reads<read_patterns>(), writes<set_patterns>(), require_direct_mode},
-    {0x51, reads<sequence>(), writes<set_pattern_sequence>(), require_direct_mode},
+    {0x4B, reads<read_pin_levels<kTestPin>>(), writes<set_test_pin>(), require_direct_host_control},
+    {0x50, reads<read_patterns>(), writes<set_patterns>(), require_direct_host_control},
+    {0x51, reads<sequence>(), writes<set_pattern_sequence>(), require_direct_host_control},
     per_slot_request<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 0>(0x52),
     per_slot_request<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 1>(0x53),
     per_slot_request<read_slot_field<kOrvaneSlotMode>, write_slot_field<kOrvaneSlotMode>>(0x54),
@@ -348,18 +351,20 @@ constexpr HidRequest kRequestTable[] = {
     per_slot_request<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 3>(0x5F),
     per_slot_request<orvane_pri_slot_type_get, orvane_pri_slot_type_set, 0>(0x60),
     per_slot_request<orvane_pri_slot_type_get, orvane_pri_slot_type_set, 1>(0x61),
-    per_slot_request<read_slot_field<kOrvaneSlotBits10>, write_slot_field<kOrvaneSlotBits10>>(0x62),
+    per_slot_request<read_slot_field<kOrvaneUnknownSlotBits10>, write_slot_field<kOrvaneUnknownSlotBits10>>(
+        0x62),
     {0x63, reads(orvane_pri.saturation.has_own_enables),
      writes(orvane_pri.saturation.has_own_enables, 1, IoStatus::bad_argument)},
     {0x64, reads<read_pattern_enable_flags>(), writes<set_pattern_enable_flags>()},
-    {0x65, {}, writes<write_registers>(), require_direct_mode},
-    {0x66, reads<read_register_values>(), writes<read_registers>(), require_direct_mode},
+    {0x65, {}, writes<write_registers>(), require_direct_host_control},
+    {0x66, reads<read_register_values>(), writes<read_registers>(), require_direct_host_control},
     {0x67, reads<read_pin_levels<OrvaneChip::kPowerPin>>(), writes<set_power>()},
-    {0x68, reads<read_register_field<k2C>>(), writes<write_register_field<k2C, 3>>(), require_direct_mode},
+    {0x68, reads<read_register_field<k2C>>(), writes<write_register_field<k2C, 3>>(),
+     require_direct_host_control},
     {0x69, reads<read_register_fields<k59Bit2, k59Bits10>>(),
-     writes<write_register_fields<k59Bit2, k59Bits10, 2>>(), require_direct_mode},
+     writes<write_register_fields<k59Bit2, k59Bits10, 2>>(), require_direct_host_control},
     {0x6A, reads<read_register_fields<k23Bit4, k23Bit3>>(),
-     writes<write_register_fields<k23Bit4, k23Bit3, 1>>(), require_direct_mode},
+     writes<write_register_fields<k23Bit4, k23Bit3, 1>>(), require_direct_host_control},
     {0x6B, reads(orvane_pri.sends_raw_frames),
      writes(orvane_pri.sends_raw_frames, 1, IoStatus::bad_argument)},
     {0x6C, reads(orvane_pri.errors.log), clears_if_confirmed<clear_errors>()},

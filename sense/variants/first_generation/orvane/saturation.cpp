@@ -30,9 +30,9 @@ void OrvaneSaturation::set_monitoring(bool on) {
 
 // Adapts the monitoring and the enabled pattern entries to the registers and settings, if these have changed.
 void OrvaneSaturation::orvane_pri_enable_sync(bool measures) {
-  const EnableSyncInputs now{registers_.version(), measures,           has_tripped_,
-                             is_allowed,           has_own_monitoring, has_own_enables};
-  if (now == last_inputs_) return;
+  const StateAtEnableSync now{registers_.version(), measures,           has_tripped_,
+                              is_allowed,           has_own_monitoring, has_own_enables};
+  if (now == last_enable_sync_state_) return;
 
   bool is_in_use = false;
   for_each_pattern_entry(registers_, [&](u32 pattern, u32 entry, u32 slot) {
@@ -45,7 +45,7 @@ void OrvaneSaturation::orvane_pri_enable_sync(bool measures) {
   });
   if (!has_own_monitoring) set_monitoring(measures && is_in_use && !has_tripped_ && is_allowed);
   // Not the latest state, since the host can change registers during this call.
-  last_inputs_ = now;
+  last_enable_sync_state_ = now;
 }
 
 bool OrvaneSaturation::is_saturation_expected(u64 time) const {
@@ -89,7 +89,7 @@ CommStatus OrvaneSaturation::release_lockout(u32 mode) {
   if (is_blocked) return CommStatus::failed;
   if (has_tripped_) {
     ++errors_.statistics[kLedRestorations];
-    ++errors_.statistics[kLedOffDurations + optical_off_time_bucket(microseconds_now() - tripped_at_)];
+    ++errors_.statistics[kLedCutoffsByDuration + optical_off_time_bucket(microseconds_now() - tripped_at_)];
   }
   set_lockout_mode(mode);
   return CommStatus::ok;

@@ -54,10 +54,10 @@ class OrvaneSaturation {
   u64 tripped_at_ = 0;   // in microseconds
 
   // The state at the last orvane_pri_enable_sync().
-  struct EnableSyncInputs {
+  struct StateAtEnableSync {
     u32 version;
     bool measures, has_tripped, is_allowed, has_own_monitoring, has_own_enables;
-    bool operator==(const EnableSyncInputs&) const = default;
+    bool operator==(const StateAtEnableSync&) const = default;
   };
-  EnableSyncInputs last_inputs_{};
+  StateAtEnableSync last_enable_sync_state_{};
 };

@@ -33,7 +33,7 @@ void OrvaneSettings::refresh(const FrontEndRegisters& registers) {
                                           .kind = light_class(type, slot.is_monitored),
                                           .current = get(orvane_slot_byte(0), i),
                                           .flag = static_cast<u8>(get(kOrvaneSlotBit, i) ? 5 : 0),
-                                          .value5 = get(kOrvaneSlotValue, i),
+                                          .modulation_frequency = get(kOrvaneSlotModulationFrequency, i),
                                           .slot = i,
                                           .mode = mode};
     for (u32 sub = 0; sub < kOrvaneSubMeasurementCount; ++sub) {

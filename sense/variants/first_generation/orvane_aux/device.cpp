@@ -36,9 +36,11 @@ constexpr HidProperty kProperties[] = {
 IoStatus require_idle() {
   return orvane_aux.state() == AuxiliaryFrontEnd::kIdle ? IoStatus::ok : IoStatus::error;
 }
-IoStatus require_direct_mode() { return orvane_aux.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus require_direct_host_control() {
+  return orvane_aux.is_direct ? IoStatus::ok : IoStatus::not_permitted;
+}
 IoStatus require_direct_mode_and_idle() {
-  return require_direct_mode() == IoStatus::ok ? require_idle() : IoStatus::not_permitted;
+  return require_direct_host_control() == IoStatus::ok ? require_idle() : IoStatus::not_permitted;
 }
 
 enum ClientMode : u8 { kOff, kUnknownMode, kStreamMode, kSingleMeasurementMode };
@@ -61,7 +63,7 @@ IoStatus set_mode(const u8& mode) {
 }
 u8 mode() { return static_cast<u8>(kelsund_mode.current); }
 
-IoStatus refuse_nonzero_pair(std::span<const u8> data) {
+IoStatus refuse_nonzero_byte_pair(std::span<const u8> data) {
   return data.size() == 2 && (data[0] || data[1]) ? IoStatus::unsupported : IoStatus::bad_argument;
 }
 template <u32 size>
@@ -99,9 +101,9 @@ IoStatus select_measurement_source(const u8& source) {
 }
 u8 rate() { return static_cast<u8>(orvane_aux.rate + 1); }
 IoStatus set_rate(const u8& number) {
-  if (!number || number > std::size(kAuxRates)) return IoStatus::bad_argument;
+  if (!number || number > std::size(kAuxSampleRateSettings)) return IoStatus::bad_argument;
   orvane_aux.rate = static_cast<u8>(number - 1);
-  const AuxRate& rate = kAuxRates[orvane_aux.rate];
+  const AuxSampleRateSettings& rate = kAuxSampleRateSettings[orvane_aux.rate];
   for (const AuxMeasurement& measurement : {kFirstAuxMeasurement, kSecondAuxMeasurement}) {
     registers.set(measurement.filter, rate.filter);
     registers.set(measurement.shift, rate.shift);
@@ -112,7 +114,7 @@ IoStatus set_rate(const u8& number) {
 
 // Requests with which the host drives the chip directly
 
-IoStatus set_direct_mode(const u8& on) {
+IoStatus set_direct_host_control(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (orvane_aux.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
@@ -307,18 +309,18 @@ constexpr HidRequest kRequestTable[] = {
     {0x03, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
     {0x04, reads<refuse_read<1>>(), writes<refuse_unsupported<1>>(), nullptr, kFullLengthForRefusedGet},
     {0x07, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
-    {0x08, reads<zeros<2>>(), writes<refuse_nonzero_pair>()},
+    {0x08, reads<zeros<2>>(), writes<refuse_nonzero_byte_pair>()},
     {0x09, reads<zeros<1>>(), writes<refuse_unsupported<1>>()},
     {0x0A, {}, writes<change_step_settings>()},
     {0x0B, reads(orvane_aux.selection), writes<select_measurement_source>(), require_changeable_settings},
     {0x0C, reads<rate>(), writes<set_rate>(), require_changeable_settings},
-    {0x30, reads(orvane_aux.is_direct), writes<set_direct_mode>()},
-    {0x33, {}, writes<change_step_settings_in_direct_mode>(), require_direct_mode},
+    {0x30, reads(orvane_aux.is_direct), writes<set_direct_host_control>()},
+    {0x33, {}, writes<change_step_settings_in_direct_mode>(), require_direct_host_control},
     {0x49, reads<read_pin_levels<AuxiliaryFrontEnd::kPowerPin>>(), writes<set_power>()},
     {0x4D, reads(orvane_aux.errors.log), clears_if_confirmed<clear_errors>()},
-    {0x50, {}, writes<write_registers>(), require_direct_mode},
-    {0x51, reads<read_register_values>(), writes<read_registers>(), require_direct_mode},
-    {0x52, reads<measuring_state>(), writes<enable_measuring>(), require_direct_mode},
+    {0x50, {}, writes<write_registers>(), require_direct_host_control},
+    {0x51, reads<read_register_values>(), writes<read_registers>(), require_direct_host_control},
+    {0x52, reads<measuring_state>(), writes<enable_measuring>(), require_direct_host_control},
     {0x53, reads<read_field_from_chip<kAuxRange>>(), writes<write_field<kAuxRange, 7, 3>>(),
      require_direct_mode_and_idle},
     {0x54, reads<read_reference_field>(), writes<set_reference>(), require_direct_mode_and_idle},
@@ -334,7 +336,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x5B, reads<read_stored_field<kAuxRegister2BBit0>>(), writes<write_field<kAuxRegister2BBit0, 1>>(),
      require_direct_mode_and_idle},
     {0x5C, reads<coefficients>(), writes<set_coefficients>(), require_idle},
-    {0x61, reads<read_register_values>(), writes<read_port>(), require_direct_mode},
+    {0x61, reads<read_register_values>(), writes<read_port>(), require_direct_host_control},
     {0x62, reads<read_stored_field<kAuxRunBit>>(), writes<set_run_bit>(), require_direct_mode_and_idle},
     {0xA0, reads(property_status)},
 };

@@ -59,7 +59,7 @@ struct FlagMapping {
   u32 from, to;
 };
 u32 translate_flags(u32 flags, std::span<const FlagMapping> pairs) {
-  u32 translated = flag_if(!(flags & kSampleFromThisSource), kFromOtherSource);
+  u32 translated = flag_if(!(flags & kSampleFromAuxFrontEnd), kFromOtherSource);
   for (const auto& [from, to] : pairs)
     if (flags & from) translated |= to;
   return translated;

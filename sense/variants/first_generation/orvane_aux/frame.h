@@ -106,7 +106,7 @@ enum KelsundRecordFlag : u32 {
   kKelsundHasSingleSample = 1 << 5,
 };
 enum KelsundSampleFlag : u32 {
-  kSampleFromThisSource = 1 << 0,
+  kSampleFromAuxFrontEnd = 1 << 0,
   kSampleInFirstWindow = 1 << 1,
   kSampleInSecondWindow = 1 << 2,
   // This flag and the next one show the source that the host has selected.
@@ -132,7 +132,7 @@ struct kelsund_record {
   u32 count;
   u32 first_scale, second_scale;
   u8 range, zero;
-  u8 filter, shift;  // the chip's filter settings for the selected rate; see AuxRate
+  u8 filter, shift;  // the chip's filter settings for the selected rate; see AuxSampleRateSettings
   u8 value3, value6;
   Sample samples[kAuxSampleCount];
   SingleSample single_sample;

@@ -9,13 +9,13 @@
 #include "sense/kelsund/settings.h"
 
 namespace {
-constexpr u32 kPageCount = 2, kRegisterCount = 256;
+constexpr u32 kRegisterPageCount = 2, kRegisterCount = 256;
 
 AuxStatus status_of(const ChipFrame<kAuxFrameWordPairCount>& frame) {
   return {.word = frame.words[kAuxFrameStatusIndex] | u32{frame.words[kAuxFrameStatusIndex + 1]} << 16};
 }
 
-void send_raw(const ChipFrame<kAuxFrameWordPairCount>& frame) {
+void send_raw_frame(const ChipFrame<kAuxFrameWordPairCount>& frame) {
   static AuxRawFrame report;
   report.time = frame.ticks();
   report.tag = kelsund_settings.raw_tag;
@@ -101,13 +101,14 @@ CommStatus AuxiliaryFrontEnd::write_field(const RegisterField& field, u32 value)
 
 CommStatus AuxiliaryFrontEnd::write_registers(u32 page, u32 address, std::span<const u16> values) {
   u16 words[1 + burst_word_count(kRegisterCount)] = {select_page_command(page)};
-  if (values.empty() || page >= kPageCount || values.size() > kRegisterCount) return CommStatus::failed;
+  if (values.empty() || page >= kRegisterPageCount || values.size() > kRegisterCount)
+    return CommStatus::failed;
   const u32 size = 1 + write_register_commands(words + 1, address, values);
   return restart_if_failed(link_.send({words, size}));
 }
 
 CommStatus AuxiliaryFrontEnd::read_registers(u32 page, u32 address, std::span<u16> values) {
-  if (values.empty() || page >= kPageCount || address + values.size() > kRegisterCount)
+  if (values.empty() || page >= kRegisterPageCount || address + values.size() > kRegisterCount)
     return CommStatus::failed;
   return restart_if_failed(link_.read(page << 8 | address, values));
 }
@@ -254,7 +255,7 @@ bool AuxiliaryFrontEnd::check(AuxStatus status) {
 
 bool AuxiliaryFrontEnd::parse_samples(const Frame& frame) {
   constexpr u64 kSpacing = 46'875;  // in ticks
-  constexpr u32 kInWindows = kSampleFromThisSource | kSampleInFirstWindow | kSampleInSecondWindow;
+  constexpr u32 kInWindows = kSampleFromAuxFrontEnd | kSampleInFirstWindow | kSampleInSecondWindow;
   constexpr u32 kSources[] = {0, kSampleSecondSourceSelected, kSampleFirstSourceSelected,
                               kSampleSecondSourceSelected | kSampleFirstSourceSelected};
   const u32 source = kSources[selection];
@@ -268,11 +269,11 @@ bool AuxiliaryFrontEnd::parse_samples(const Frame& frame) {
     const AuxTag tag = sample.measured.full_tag();
     if (!tag.is_valid) return false;
     sample.time = frame.ticks() - (kAuxSampleCount - 1 - i) * kSpacing;
-    sample.flags = common | (tag.is_in_windows ? kInWindows : kSampleFromThisSource);
+    sample.flags = common | (tag.is_in_windows ? kInWindows : kSampleFromAuxFrontEnd);
   }
   record_.single_sample = {};
   if (!is_measuring_once()) return true;
-  record_.single_sample = {.time = frame.ticks(), .flags = source | kSampleFromThisSource, .measured = {}};
+  record_.single_sample = {.time = frame.ticks(), .flags = source | kSampleFromAuxFrontEnd, .measured = {}};
   std::memcpy(&record_.single_sample.measured, &frame.words[kAuxFrameSingleSampleIndex],
               sizeof record_.single_sample.measured);
   if (AuxSingleSampleTag{record_.single_sample.measured.tag}.is_valid)
@@ -286,7 +287,7 @@ bool AuxiliaryFrontEnd::build_record(const Frame& frame) {
   record_.flags &= kKelsundRestarted;
   if (frame.has_lost_time_sync()) record_.flags |= kKelsundTimeSyncLost;
   if (!parse_samples(frame)) return false;
-  const AuxRate& settings = kAuxRates[rate];
+  const AuxSampleRateSettings& settings = kAuxSampleRateSettings[rate];
   if (is_streaming()) {
     record_.first_scale = kStreamScale;
     record_.second_scale = kSecond / settings.step;
@@ -306,7 +307,7 @@ void AuxiliaryFrontEnd::process_frame(const Frame& frame) {
     ignore(restart_if_failed(false));
     return;
   }
-  if (kelsund_settings.sends_raw_frames && state_ != kOff) send_raw(frame);
+  if (kelsund_settings.sends_raw_frames && state_ != kOff) send_raw_frame(frame);
   const AuxStatus status = status_of(frame);
   // The first bad frame is ignored, since it may report errors from before the chip was set up.
   const bool is_good = check(status) || !std::exchange(has_ignored_bad_frame_, true);

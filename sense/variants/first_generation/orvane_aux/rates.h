@@ -2,11 +2,11 @@
 #pragma once
 #include "common/types.h"
 
-struct AuxRate {
+struct AuxSampleRateSettings {
   u8 filter, shift;
   u16 step, period;
 };
-constexpr AuxRate kAuxRates[] = {
+constexpr AuxSampleRateSettings kAuxSampleRateSettings[] = {
     {8, 6, 0x0080, 0x0091}, {8, 5, 0x0040, 0x0051}, {7, 5, 0x0080, 0x0091}, {7, 4, 0x0040, 0x0051},
     {6, 5, 0x0100, 0x0113}, {6, 4, 0x0080, 0x0092}, {6, 3, 0x0040, 0x0052}, {5, 5, 0x0200, 0x0216},
     {5, 4, 0x0100, 0x0115}, {5, 3, 0x0080, 0x0095}, {5, 2, 0x0040, 0x0054}, {4, 5, 0x0400, 0x041B},
@@ -17,4 +17,4 @@ constexpr AuxRate kAuxRates[] = {
     {1, 4, 0x0F40, 0x0F99}, {1, 3, 0x07A0, 0x07F3}, {1, 2, 0x03D0, 0x0420},
 };
 constexpr u32 kDefaultAuxRateIndex = 18;  // the rate that the registers contain after a reset
-static_assert(kAuxRates[kDefaultAuxRateIndex].period == 0x0121);
+static_assert(kAuxSampleRateSettings[kDefaultAuxRateIndex].period == 0x0121);

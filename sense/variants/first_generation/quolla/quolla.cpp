@@ -47,7 +47,7 @@ CommStatus commit() {
 }
 
 // Returns whether the front end can measure the sequence: it must not be empty or contain an empty pattern.
-bool can_measure_sequence() {
+bool can_measure_pattern_sequence() {
   const auto sequence = std::span(quolla_setup.sequence).first(quolla_setup.length);
   return quolla_setup.rate && !sequence.empty() && std::ranges::all_of(sequence, [](u8 pattern) {
            return pattern < OpticalConfiguration::kMaxPatterns && quolla_setup.patterns[pattern].count;
@@ -99,7 +99,7 @@ void prepare_measurement() {
 CommStatus start_measurement() {
   if (quolla_state == kQuollaBeingEdited || optical_is_streaming() || optical_is_mode_change_pending())
     return CommStatus::wrong_state;
-  if (!can_measure_sequence()) return CommStatus::failed;
+  if (!can_measure_pattern_sequence()) return CommStatus::failed;
   prepare_measurement();
   return CommStatus::ok;
 }

@@ -14,7 +14,7 @@
 namespace {
 QuollaSetup& set_up = quolla_setup;
 
-IoStatus require_setup_editing() {
+IoStatus require_editable_setup() {
   return quolla_state == kQuollaBeingEdited ? IoStatus::ok : IoStatus::not_permitted;
 }
 
@@ -100,10 +100,10 @@ IoStatus set_pattern_slots(std::span<const u8> data) {
     return true;
   });
 }
-IoStatus read_pattern_values(Writer& answer) {
+IoStatus read_pattern_entry_values(Writer& answer) {
   return write_pattern_entries(answer, [](const QuollaPattern& pattern, u32 i) { return pattern.values[i]; });
 }
-IoStatus set_pattern_values(std::span<const u8> data) {
+IoStatus set_pattern_entry_values(std::span<const u8> data) {
   return for_each_pattern(data, [](QuollaPattern& pattern, std::span<const u8> wanted) {
     constexpr u8 kMaxValue = 6;
     if (wanted.size() != pattern.count ||
@@ -140,7 +140,7 @@ IoStatus set_slot_settings(std::span<const u8> data) {
 template <typename Value, auto read, auto write>
 constexpr HidRequest slot_settings_request(u8 id) {
   return {id, reads<slot_settings<Value, read>>(), writes<set_slot_settings<Value, write>>(),
-          require_setup_editing};
+          require_editable_setup};
 }
 
 u8 light(const QuollaSlot& slot) { return slot.photodiode[0].light; }
@@ -184,14 +184,14 @@ bool set_photodiode_choices(QuollaSlot& slot, PhotodiodeChoices choices) {
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
     {0x30, reads<setup_editing_state>(), writes<open>()},
-    {0x31, reads(set_up.rate), writes(set_up.rate, 256, IoStatus::bad_argument), require_setup_editing},
-    {0x32, reads<sequence>(), writes<set_pattern_sequence>(), require_setup_editing},
+    {0x31, reads(set_up.rate), writes(set_up.rate, 256, IoStatus::bad_argument), require_editable_setup},
+    {0x32, reads<sequence>(), writes<set_pattern_sequence>(), require_editable_setup},
     {0x33, reads(set_up.pattern_count),
-     writes(set_up.pattern_count, kMaxQuollaPatterns, IoStatus::bad_argument), require_setup_editing},
-    {0x34, reads<read_pattern_slots>(), writes<set_pattern_slots>(), require_setup_editing},
-    {0x35, reads<read_pattern_values>(), writes<set_pattern_values>(), require_setup_editing},
+     writes(set_up.pattern_count, kMaxQuollaPatterns, IoStatus::bad_argument), require_editable_setup},
+    {0x34, reads<read_pattern_slots>(), writes<set_pattern_slots>(), require_editable_setup},
+    {0x35, reads<read_pattern_entry_values>(), writes<set_pattern_entry_values>(), require_editable_setup},
     {0x36, reads(set_up.slot_count), writes(set_up.slot_count, kMaxQuollaSlots, IoStatus::bad_argument),
-     require_setup_editing},
+     require_editable_setup},
     slot_settings_request<u8, light, set_light>(0x37),
     slot_settings_request<u8, led_monitoring_flag, set_led_monitoring>(0x38),
     slot_settings_request<u8, photodiodes, set_photodiodes>(0x39),

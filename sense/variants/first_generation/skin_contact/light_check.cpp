@@ -29,16 +29,17 @@ struct LightReport {
 static_assert(sizeof(LightReport) == 199);
 #pragma pack(pop)
 
-LightReport::Set make_light_set_report(const ReflectedLightComparison::Set& set) {
+LightReport::Set make_report_of_light_set(const ReflectedLightComparison::Set& set) {
   const u8 first = set.lights[0].gain, second = set.lights[1].gain;
   LightReport::Set result{.flags = {set.flags[0], set.flags[1]},
                           .ratios = {float_to_q_sat(16, set.ratios[1]), float_to_q_sat(16, set.ratios[0])},
                           .gains = {second, first, second, first}};
-  for (u32 i = 0; i < ReflectedLightComparison::kLightCount; ++i) {
+  for (u32 i = 0; i < ReflectedLightComparison::kReflectedLightCount; ++i) {
     result.models[i] = float_to_q_sat(16, set.lights[i].model);
     result.coefficients[i] = float_to_q_sat(16, set.lights[i].coefficient);
     result.seconds_outside[i] = static_cast<u8>(set.seconds_outside[i] + 0.5f);
-    result.currents[i] = static_cast<u8>(set.lights[ReflectedLightComparison::kLightCount - 1 - i].current);
+    result.currents[i] =
+        static_cast<u8>(set.lights[ReflectedLightComparison::kReflectedLightCount - 1 - i].current);
   }
   return result;
 }
@@ -71,7 +72,7 @@ void ReflectedLightCheck::ferrane_agc_reset() {
 bool ReflectedLightCheck::collect_light_samples(const AlgorithmInput& input) {
   constexpr u8 kAll = 0xFF;
   bool has_any = false;
-  for (u32 i = 0; i < kLightSetCount * kLightCount; ++i) {
+  for (u32 i = 0; i < kLightSetCount * kReflectedLightCount; ++i) {
     const u16 code = static_cast<u16>(kFirstSampleCode + i);
     const OpticalSample* const sample = optical_slot_find(input, code);
     if (!sample) continue;
@@ -80,13 +81,14 @@ bool ReflectedLightCheck::collect_light_samples(const AlgorithmInput& input) {
     if (flags_ & ~kSampleClipped) return false;
     rate_ = sample->rate;
     const u32 measurement = code / 4u, photodiode = code % 4u;
-    comparison_.set_light(i, {.lit = sample->second_value,
-                              .dark = sample->value,
-                              .current = sample->current,
-                              .photodiodes = sample->pair,
-                              .gain = sample->gain,
-                              .model = led_brightness(measurement, sample->gain),
-                              .coefficient = quolla_get_kDCE_hw_cal_led_idx(measurement, photodiode)});
+    comparison_.store_reflected_light(
+        i, {.lit = sample->second_value,
+            .dark = sample->value,
+            .current = sample->current,
+            .photodiodes = sample->pair,
+            .gain = sample->gain,
+            .model = led_brightness(measurement, sample->gain),
+            .coefficient = quolla_get_kDCE_hw_cal_led_idx(measurement, photodiode)});
     has_collected_ |= static_cast<u8>(1 << i);
   }
   if (has_collected_ != kAll) return false;
@@ -161,6 +163,6 @@ void ReflectedLightCheck::fr_druv_light_report(u64 time, u8 code) const {
                      .kind = kind < std::size(kKinds) ? kKinds[kind] : u8{0},
                      .flags = flags_,
                      .clipped_seconds = static_cast<u8>(clipped_seconds_)};
-  for (u32 i = 0; i < kLightSetCount; ++i) report.sets[i] = make_light_set_report(comparison_.set(i));
+  for (u32 i = 0; i < kLightSetCount; ++i) report.sets[i] = make_report_of_light_set(comparison_.set(i));
   comm_iface_send(kFerrane, &report, sizeof report, kSendAndWakeHost);
 }

@@ -22,7 +22,7 @@ class ReflectedLightCheck {
 
  private:
   static constexpr u32 kLightSetCount = ReflectedLightComparison::kLightSetCount,
-                       kLightCount = ReflectedLightComparison::kLightCount;
+                       kReflectedLightCount = ReflectedLightComparison::kReflectedLightCount;
   bool collect_light_samples(const AlgorithmInput& input);  // returns whether all lights have arrived
   void
   retune_gain();  // lets gain control tune the gains for five seconds; the step begins anew after its report

@@ -16,10 +16,10 @@ void ReflectedLightComparison::fr_druv_light_clear() {
   is_latched_ = retries_every_other_ = false;
 }
 
-void ReflectedLightComparison::set_light(u32 number, const ReflectedLight& light) {
+void ReflectedLightComparison::store_reflected_light(u32 number, const ReflectedLight& light) {
   // Position of each measurement in its set.
-  constexpr u8 kPositions[kLightSetCount * kLightCount] = {3, 2, 0, 1, 2, 3, 1, 0};
-  sets_[number / kLightCount].lights[kPositions[number]] = light;
+  constexpr u8 kPositions[kLightSetCount * kReflectedLightCount] = {3, 2, 0, 1, 2, 3, 1, 0};
+  sets_[number / kReflectedLightCount].lights[kPositions[number]] = light;
 }
 
 void ReflectedLightComparison::fr_druv_light_minmax_reset() {
@@ -34,7 +34,7 @@ void ReflectedLightComparison::fr_druv_light_minmax_reset() {
 bool ReflectedLightComparison::has_light_out_of_range(Set& set, float seconds, const LightLimits& limits) {
   constexpr float kTimeout = 10;
   constexpr s64 kPhotodiodeRange = 6'574'794;
-  for (u32 i = 0; i < kLightCount; ++i) {
+  for (u32 i = 0; i < kReflectedLightCount; ++i) {
     const s32 difference = set.lights[i].lit - set.lights[i].dark;
     // Levels are in 256ths of the range. Lights with even indices have other limits than those with odd indices.
     const auto limit = [&](u32 level) { return (limits.levels[level] * kPhotodiodeRange + 128) >> 8; };
@@ -67,8 +67,8 @@ float ReflectedLight::reflected_share() const {
 bool ReflectedLightComparison::update_ratios(Set& set, const LightLimits& limits) {
   set.is_calibrated = std::ranges::all_of(set.lights, &ReflectedLight::is_calibrated);
   const float limit = set.is_calibrated ? limits.calibrated_ratio : limits.ratio;
-  float shares[kLightCount];
-  for (u32 i = 0; i < kLightCount; ++i) {
+  float shares[kReflectedLightCount];
+  for (u32 i = 0; i < kReflectedLightCount; ++i) {
     ReflectedLight light = set.lights[i];
     if (!set.is_calibrated) light.coefficient = 0;
     shares[i] = light.reflected_share();

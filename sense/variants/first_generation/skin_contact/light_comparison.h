@@ -27,14 +27,15 @@ struct LightLimits {  // set by the host
 
 class ReflectedLightComparison {
  public:
-  static constexpr u32 kLightSetCount = 2, kLightCount = 4;
+  static constexpr u32 kLightSetCount = 2, kReflectedLightCount = 4;
   enum ResultCode : u8 { kInvalid = 10, kLightsDiffer = 13, kNoResult = 255 };
 
   struct Set {
-    std::array<ReflectedLight, kLightCount> lights{};
+    std::array<ReflectedLight, kReflectedLightCount> lights{};
     float ratios[2] = {}, min_ratios[2] = {}, max_ratios[2] = {};
-    float seconds_outside[kLightCount] = {};  // how long each light has been outside LightLimits::levels
-    u8 exceeded[2] = {};                      // how often in succession the ratio has exceeded its limit
+    // How long each light has been outside LightLimits::levels
+    float seconds_outside[kReflectedLightCount] = {};
+    u8 exceeded[2] = {};  // how often in succession the ratio has exceeded its limit
     bool flags[2] = {};
     bool is_calibrated = false;
   };
@@ -43,7 +44,7 @@ class ReflectedLightComparison {
   void fr_druv_light_clear();  // clears everything except the extremes
   void fr_druv_light_minmax_reset();
   // `number`: 0 to 3 for the lights of the first set, 4 to 7 for those of the second set.
-  void set_light(u32 number, const ReflectedLight& light);
+  void store_reflected_light(u32 number, const ReflectedLight& light);
 
   // Compares the lights, and returns whether gain control should adjust them again: if `may_tune` is set and a light
   // has been out of range for ten seconds. The time without `may_tune` counts as well, but the first adjustment after

@@ -62,7 +62,7 @@ constexpr FailureMessages kFirstPhotodiodeFailureMessages{"[FR_DRUV_PARSE_BLANK]
 
 struct PhotodiodeMeasurement {
   ContactFrame::Content content = ContactFrame::kNothing;
-  ContactFrame::Origin origin{};
+  ContactFrame::MeasurementSource origin{};
   ContactLightLevels light;
   ContactChecks::LightSettings drive{};
   bool is_modulated = false, is_clipped = false;
@@ -93,13 +93,13 @@ PhotodiodeMeasurement measure_photodiode(const AlgorithmInput& input, u32 photod
   return result;
 }
 
-ContactSummary::Lights make_summary(const ReflectedLightComparison::Set& set) {
-  ContactSummary::Lights result{.current = set.lights[0].current};
+ContactSummary::LightComparison make_summary(const ReflectedLightComparison::Set& set) {
+  ContactSummary::LightComparison result{.current = set.lights[0].current};
   for (u32 i = 0; i < 2; ++i) {
     result.ratios[i] = set.ratios[i];
     result.extremes[i] = {set.max_ratios[i], set.min_ratios[i]};
   }
-  for (u32 i = 0; i < ReflectedLightComparison::kLightCount; ++i) {
+  for (u32 i = 0; i < ReflectedLightComparison::kReflectedLightCount; ++i) {
     result.differences[i] = set.lights[i].lit - set.lights[i].dark;
     result.dark[i] = static_cast<u32>(set.lights[i].dark);
     result.gains[i] = set.lights[i].gain;
@@ -154,7 +154,7 @@ u8 contact_run_additional_check(const AlgorithmInput& input) {
   return light_check.step(input, !has_signal);
 }
 
-void contact_request_light_check() { light_check.is_tuning_requested = true; }
+void contact_request_light_check_tuning() { light_check.is_tuning_requested = true; }
 void contact_tune_only_on_request(bool on) { light_check.tunes_on_request_only = on; }
 
 void contact_fill_summary(ContactSummary& summary) {

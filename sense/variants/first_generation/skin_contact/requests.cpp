@@ -6,26 +6,26 @@
 
 namespace {
 #pragma pack(push, 1)
-struct HostLightLimits {  // in units of 1/256
+struct LightLimitsMessage {  // in units of 1/256
   s32 ratio, calibrated_ratio;
   s8 levels[4];
   struct {
     s32 highest, lowest;
   } windows[2];
 };
-static_assert(sizeof(HostLightLimits) == 28);
+static_assert(sizeof(LightLimitsMessage) == 28);
 #pragma pack(pop)
 
-HostLightLimits host_light_limits() {
+LightLimitsMessage make_light_limits_message() {
   const LightLimits& from = light_limits;
   const auto fixed = [](float value) { return float_to_q_sat(8, value); };
-  HostLightLimits limits{.ratio = fixed(from.ratio), .calibrated_ratio = fixed(from.calibrated_ratio)};
+  LightLimitsMessage limits{.ratio = fixed(from.ratio), .calibrated_ratio = fixed(from.calibrated_ratio)};
   for (u32 i = 0; i < 4; ++i) limits.levels[i] = static_cast<s8>(from.levels[i]);
   for (u32 i = 0; i < 2; ++i)
     limits.windows[i] = {fixed(from.windows[2 * i]), fixed(from.windows[2 * i + 1])};
   return limits;
 }
-IoStatus set_light_limits(const HostLightLimits& request) {
+IoStatus set_light_limits(const LightLimitsMessage& request) {
   constexpr s32 kMaxRatio = 2 << 8, kMaxWindowSize = 1000 << 8;
   const auto is_between = [](s32 value, s32 largest) { return value >= 0 && value <= largest; };
   if (!is_between(request.ratio, kMaxRatio) || !is_between(request.calibrated_ratio, kMaxRatio))
@@ -45,7 +45,8 @@ IoStatus set_light_limits(const HostLightLimits& request) {
   return IoStatus::ok;
 }
 
-constexpr HidRequest kRequestTable[] = {{0xE0, reads<host_light_limits>(), writes<set_light_limits>()}};
+constexpr HidRequest kRequestTable[] = {
+    {0xE0, reads<make_light_limits_message>(), writes<set_light_limits>()}};
 }  // namespace
 
 constinit const HidRequests kFerraneRequests{kRequestTable, &kSharedFerraneRequests};

@@ -29,8 +29,8 @@ enum BexiteErrorCounter : u32 {
   kUnknownStatusBit1,
   kSupplyCuts,
   kSupplyRestorations,
-  kSupplyCutDurations,  // eight counters of supply cuts, by their duration: see optical_off_time_bucket()
-  kQueueGrowth = kSupplyCutDurations + 8,
+  kSupplyCutsByDuration,  // eight counters of supply cuts, by their duration: see optical_off_time_bucket()
+  kQueueGrowth = kSupplyCutsByDuration + 8,
   kBexiteErrorCount
 };
 extern SaturatingCounter _bexite_pri_error_log[kLoggedErrorCount];

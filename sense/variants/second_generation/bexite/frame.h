@@ -35,7 +35,7 @@ struct bexite_frame_record {
   u64 time;   // in 1/32768 s
   u32 flags;  // Flags
   u16 first_word;
-  struct Resource {
+  struct ResourceSettings {
     u16 period;
     u8 slots, sample_mode;
     u8 side_mode;  // number of samples that each slot takes with each half of the photodiodes
@@ -46,7 +46,7 @@ struct bexite_frame_record {
 
   // The configuration that the samples were taken with. Each row of three contains the values for the first and for the
   // second half of the photodiodes, and then the second value again.
-  u8 channels[12][3], pairs[kBexitePairCount][3];
+  u8 channels[12][3], pairs[kBexitePhotodiodePairCount][3];
   u8 selectors[8], gains[4], marks[kBexiteLedSelectorCount];
 };
 #pragma pack(pop)

@@ -40,7 +40,7 @@ void copy_configuration() {
   for (u32 half = 0; half < 3; ++half) {
     for (u32 i = 0; i < std::size(bexite_record.channels); ++i)
       ignore(bexite_pri_get_channel_field(i, half, &bexite_record.channels[i][half]));
-    for (u32 i = 0; i < kBexitePairCount; ++i)
+    for (u32 i = 0; i < kBexitePhotodiodePairCount; ++i)
       ignore(bexite_pri_get_pair_field(i, half, &bexite_record.pairs[i][half]));
   }
   for (u32 i = 0; i < std::size(bexite_record.selectors); ++i)

@@ -19,7 +19,7 @@ constexpr u32 kBothResourcesConfiguredFlags =
     bexite_frame_record::kFirstResourceConfigured | bexite_frame_record::kSecondResourceConfigured;
 static_assert(sizeof(BexiteFrame) == 428);
 
-void send_raw(const BexiteFrame& frame) {
+void send_raw_frame(const BexiteFrame& frame) {
   struct [[gnu::packed]] {
     u8 report = 0x30;
     u16 first_word;
@@ -312,7 +312,7 @@ void BexiteFrontEnd::process_frame(const BexiteFrame& frame) {
     ignore(bexite_pri_strobe_set(0));
   }
   if (state_ != kReset) {
-    if (sends_raw_frames) send_raw(frame);
+    if (sends_raw_frames) send_raw_frame(frame);
     if (frame.words[kBexiteStatusWordIndex] & kBexiteReady) {
       bexite_count_error(kUnexpectedResets);
       restart();

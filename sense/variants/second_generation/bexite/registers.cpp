@@ -40,7 +40,7 @@ void move_skin_contact_channels(u32 from, u32 to) {
   for (u32 i = 0; i < count; ++i) {
     // Begins at the end towards which the channels move, so that no channel is overwritten before it has moved.
     const u32 slot = to > from ? count - 1 - i : i;
-    for (u32 half = 0; half < kBexitePhotodiodeHalfCount && from + slot < kBexiteChannelCount; ++half)
+    for (u32 half = 0; half < kBexitePhotodiodeHalvesCount && from + slot < kBexiteChannelCount; ++half)
       ignore(bexite_pri_set_channel_field(to + slot, half,
                                           bexite_regs.get(bexite_channel_field(from + slot, half))));
   }
@@ -90,7 +90,8 @@ CommStatus bexite_pri_set_gain_field(u32 slot, u32 value) {
 }
 CommStatus bexite_pri_set_pair_field(u32 slot, u32 half, u32 value) {
   constexpr u32 kMaxValue = 4;
-  return set(slot < kBexitePairCount && value <= kMaxValue, 0, bexite_pair_field(slot, half), value);
+  return set(slot < kBexitePhotodiodePairCount && value <= kMaxValue, 0,
+             bexite_photodiode_pair_field(slot, half), value);
 }
 CommStatus bexite_pri_set_channel_field(u32 channel, u32 half, u32 value) {
   if (channel >= kBexiteChannelCount) return CommStatus::bad_argument;
@@ -105,7 +106,7 @@ CommStatus bexite_pri_get_gain_field(u32 slot, u8* value) {
   return get(slot < kBexiteMaxSlots[1], bexite_gain_field(slot), value);
 }
 CommStatus bexite_pri_get_pair_field(u32 slot, u32 half, u8* value) {
-  return get(slot < kBexitePairCount, bexite_pair_field(slot, half), value);
+  return get(slot < kBexitePhotodiodePairCount, bexite_photodiode_pair_field(slot, half), value);
 }
 CommStatus bexite_pri_get_channel_field(u32 channel, u32 half, u8* value) {
   return get(channel < kBexiteChannelCount, bexite_channel_field(channel, half), value);

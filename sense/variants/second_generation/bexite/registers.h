@@ -10,9 +10,9 @@
 #include "sense/platform/comm_status.h"
 #include "sense/variants/second_generation/bexite/sample_word.h"
 
-constexpr u32 kBexitePhotodiodeHalfCount = 2;
-constexpr u32 kBexiteMaxSlots[kBexiteResourceCount] = {8, 4}, kBexiteChannelCount = 10, kBexitePairCount = 8,
-              kBexiteLedSelectorCount = 8;
+constexpr u32 kBexitePhotodiodeHalvesCount = 2;
+constexpr u32 kBexiteMaxSlots[kBexiteResourceCount] = {8, 4}, kBexiteChannelCount = 10,
+              kBexitePhotodiodePairCount = 8, kBexiteLedSelectorCount = 8;
 
 extern const std::array<FrontEndRegister, 56> kBexiteRegisters;
 extern FrontEndRegisters bexite_regs;
@@ -33,7 +33,7 @@ constexpr RegisterField kBexiteMode[] = {{0, 0xAF, 8, 2}, {0, 0xCF, 8, 1}};
 constexpr RegisterField bexite_photodiode_half_field(u32 first, u32 index, u32 half) {
   return {0, static_cast<u8>(first + index / 2), static_cast<u8>(8 * (index % 2) + 4 * !!half), 3};
 }
-constexpr RegisterField bexite_pair_field(u32 slot, u32 half) {
+constexpr RegisterField bexite_photodiode_pair_field(u32 slot, u32 half) {
   return bexite_photodiode_half_field(0xA9, slot, half);
 }
 constexpr RegisterField bexite_channel_field(u32 channel, u32 half) {

@@ -11,7 +11,7 @@ TEST(BexiteRegisters, AddingHeartRateSlotsPreservesSkinContactSettings) {
     std::vector<u32> channels;
     const u32 first = bexite_regs.get(kBexiteSlotCount[0]);
     for (u32 i = first; i < first + 3; ++i)
-      for (u32 half = 0; half < kBexitePhotodiodeHalfCount; ++half)
+      for (u32 half = 0; half < kBexitePhotodiodeHalvesCount; ++half)
         channels.push_back(bexite_regs.get(bexite_channel_field(i, half)));
     return channels;
   };

@@ -89,8 +89,8 @@ IoStatus write_register_field(const u8& value) {
   if constexpr (resource != kNoResource) bexite_resource_changed[resource] = true;
   return IoStatus::ok;
 }
-constexpr RegisterField kRegisterAEBit0{0, 0xAE, 0, 1}, kRegister00Bit4{0, 0x00, 4, 1},
-    kRegister00Bits6{0, 0x00, 6, 2}, kRegisterD6Bit8{0, 0xD6, 8, 1};
+constexpr RegisterField kUnknownRegisterAEBit0{0, 0xAE, 0, 1}, kUnknownRegister00Bit4{0, 0x00, 4, 1},
+    kUnknownRegister00Bits6{0, 0x00, 6, 2}, kUnknownRegisterD6Bit8{0, 0xD6, 8, 1};
 
 u8 heart_rate_resource_mode() { return static_cast<u8>(bexite_regs.get(kBexiteMode[0])); }
 u8 skin_resource_mode() { return !bexite_regs.get(kBexiteMode[1]); }
@@ -164,12 +164,12 @@ IoStatus read_saturation_settings(Writer& answer) {
   return IoStatus::ok;
 }
 IoStatus set_saturation_settings(std::span<const u8> data) {
-  constexpr u32 kMonitorPin = 53;
+  constexpr u32 kLightMonitorPin = 53;
   if (data.size() < 3 || data.size() > 5) return IoStatus::bad_argument;
   if (!bexite_supply.limits.set(data[0] | u32{data[1]} << 8, data[2])) return IoStatus::error;
   if (data.size() == 3) return IoStatus::ok;
   if (data[3] > 1) return IoStatus::error;
-  if (!data[3] && always_on_pins.set_level(kMonitorPin, 1) != KSQ_ST_OK) return IoStatus::error;
+  if (!data[3] && always_on_pins.set_level(kLightMonitorPin, 1) != KSQ_ST_OK) return IoStatus::error;
   bexite_supply.is_kick_blocked = data[3];
   if (data.size() == 5 && data[3]) ignore(bexite_pri_line53_set(data[4]));
   return IoStatus::ok;
@@ -223,14 +223,14 @@ IoStatus write_window_function(std::span<const u8> data) {
 struct BytePair {
   u8 first, second;
 };
-BytePair supply_override() {
+BytePair led_supply_override() {
   constexpr u8 kUnknown = 0xFF;
   u8 level;
   return {bexite_supply.is_overridden, !bexite_pri_line103_get(&level) ? kUnknown : level};
 }
 // First byte: whether the host controls the LEDs' supply. Second byte: the level of the supply's pins, only needed if
 // the first byte is 1.
-IoStatus override_supply(std::span<const u8> data) {
+IoStatus override_led_supply(std::span<const u8> data) {
   BytePair wanted{};
   if (data.empty() || data.size() > sizeof wanted) return IoStatus::bad_argument;
   std::memcpy(&wanted, data.data(), data.size());
@@ -257,12 +257,13 @@ IoStatus set_strobe_line(const u8& on) {
 }
 
 u8 output_mode() {
-  return static_cast<u8>(bexite_regs.get(kRegister00Bits6) + (bexite_regs.get(kRegisterD6Bit8) ? 3 : 0));
+  return static_cast<u8>(bexite_regs.get(kUnknownRegister00Bits6) +
+                         (bexite_regs.get(kUnknownRegisterD6Bit8) ? 3 : 0));
 }
 IoStatus set_output_mode(const u8& mode) {
   if (mode > 5) return IoStatus::error;
-  bexite_regs.set(kRegister00Bits6, mode % 3);
-  bexite_regs.set(kRegisterD6Bit8, mode / 3);
+  bexite_regs.set(kUnknownRegister00Bits6, mode % 3);
+  bexite_regs.set(kUnknownRegisterD6Bit8, mode / 3);
   return IoStatus::ok;
 }
 
@@ -297,11 +298,11 @@ constexpr HidRequest kRequestTable[] = {
     indexed_request<get_photodiode_half_setting<bexite_pri_get_channel_field, kBexiteChannelCount>,
                     set_photodiode_half_setting<bexite_pri_set_channel_field, kBexiteChannelCount>,
                     2 * kBexiteChannelCount>(0x38),
-    indexed_request<get_photodiode_half_setting<bexite_pri_get_pair_field, kBexitePairCount>,
-                    set_photodiode_half_setting<bexite_pri_set_pair_field, kBexitePairCount>,
-                    2 * kBexitePairCount>(0x39),
-    {0x3A, reads<read_register_field<kRegisterAEBit0>>(), writes<write_register_field<kRegisterAEBit0, 1>>(),
-     require_manual_mode},
+    indexed_request<get_photodiode_half_setting<bexite_pri_get_pair_field, kBexitePhotodiodePairCount>,
+                    set_photodiode_half_setting<bexite_pri_set_pair_field, kBexitePhotodiodePairCount>,
+                    2 * kBexitePhotodiodePairCount>(0x39),
+    {0x3A, reads<read_register_field<kUnknownRegisterAEBit0>>(),
+     writes<write_register_field<kUnknownRegisterAEBit0, 1>>(), require_manual_mode},
     {0x3C, reads(bexite_pri.sends_raw_frames),
      writes(bexite_pri.sends_raw_frames, 1, IoStatus::bad_argument)},
     {0x3D, reads(bexite_pri.has_strobe), writes(bexite_pri.has_strobe, 1, IoStatus::bad_argument)},
@@ -316,15 +317,15 @@ constexpr HidRequest kRequestTable[] = {
     {0x46, reads<read_register_field<kBexiteSampleMode[1]>>(),
      writes<write_register_field<kBexiteSampleMode[1], 2, 1>>(), require_manual_mode},
     indexed_request<get_led_level<1>, bexite_pri_set_slot_level1, kBexiteMaxSlots[1]>(0x47),
-    {0x48, reads<supply_override>(), writes<override_supply>()},
+    {0x48, reads<led_supply_override>(), writes<override_led_supply>()},
     {0x49, reads<read_pin_levels<44, 52>>(), writes<set_reset_lines>()},
     {0x4A, reads<output_mode>(), writes<set_output_mode>(), require_manual_mode},
     {0x4B, reads<read_pin_levels<102>>(), writes<set_strobe_line>(), require_manual_mode},
     {0x4C, reads<read_pin_levels<94>>()},
     {0x4D, reads(_bexite_pri_error_log), clears_if_confirmed<clear_errors>()},
     {0x4E, reads<trim_settings>(), writes<set_trims>(), require_manual_mode},
-    {0x4F, reads<read_register_field<kRegister00Bit4>>(), writes<write_register_field<kRegister00Bit4, 1>>(),
-     require_manual_mode},
+    {0x4F, reads<read_register_field<kUnknownRegister00Bit4>>(),
+     writes<write_register_field<kUnknownRegister00Bit4, 1>>(), require_manual_mode},
 };
 }  // namespace
 

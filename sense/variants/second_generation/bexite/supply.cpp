@@ -12,7 +12,7 @@ void (*bexite_pri_event_hook)(u8 state);
 
 namespace {
 constexpr u32 kResetPin = 44, kSecondResetPin = 52, kLedPin = 45, kSupplyPin = 103, kStrobePin = 102,
-              kMonitorPin = 53;
+              kLightMonitorPin = 53;
 
 SaturationHistory history;
 bool is_cut, stays_reported;
@@ -50,7 +50,7 @@ CommStatus bexite_pri_line53_set(u32 mode) {
       ignore(bexite_pri_line45_set(1));
   }
   return result(always_on_pins.configure(
-      kMonitorPin, bexite_supply.is_monitored ? u32{KSQ_PIN_INPUT} : kOutputHigh, nullptr));
+      kLightMonitorPin, bexite_supply.is_monitored ? u32{KSQ_PIN_INPUT} : kOutputHigh, nullptr));
 }
 
 void bexite_pri_pending_service() {
@@ -67,7 +67,7 @@ CommStatus bexite_pri_kick(u32 mode) {
   if (bexite_supply.is_kick_blocked) return CommStatus::failed;
   if (is_cut) {
     bexite_count_error(kSupplyRestorations);
-    bexite_count_error(kSupplyCutDurations + optical_off_time_bucket(microseconds_now() - cut_at));
+    bexite_count_error(kSupplyCutsByDuration + optical_off_time_bucket(microseconds_now() - cut_at));
   }
   return bexite_pri_line53_set(mode);
 }

@@ -20,7 +20,7 @@ struct ChannelRecord {
 static_assert(sizeof(ChannelRecord) == 200);
 }  // namespace
 
-void send_channel_record(const AlgorithmInput& input, std::span<const ChannelCodes> channels,
+void send_channel_record(const AlgorithmInput& input, std::span<const ChannelSampleCodes> channels,
                          bool is_skipped) {
   ChannelRecord record{
       .is_skipped = is_skipped, .running = input.context.running, .enabled = input.context.enabled};

@@ -19,9 +19,9 @@ u16 drossel_table_use_counts[DrosselBeats::kFilterTableCount];
 namespace {
 // Measurement 2 with the first and with the second half of the photodiodes. A code is 2 * measurement + half, where
 // `half` is 0 or 1.
-constexpr ChannelCodes kDrosselChannelCodes[] = {{4}, {5}};
+constexpr ChannelSampleCodes kDrosselChannelCodes[] = {{4}, {5}};
 
-AlgorithmRun run(kOutcomeRunning, true);
+AlgorithmRun run(kOutcomeContinuousMeasurement, true);
 bool restart_is_due;  // requested by the host; only the thread that processes frames may access the algorithm
 DrosselHeartRate::Timestamps timestamps;  // a copy that the host can read even while the algorithm is idle
 
@@ -121,7 +121,7 @@ void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
   };
   set(kOutcomeUpdatesMotionVariances, flags & VarianceTracker::kHalfSecondEndsWithNextFrame);
   if (input.status() & kFrameHasMotionVariance)
-    set(kOutcomeResetsMagnitudeVariance, algorithm->has_used_wear_sample());
+    set(kOutcomeResetsMagnitudeVariance, algorithm->has_updated_watch_worn_score());
   if (half_second && heart_rate_diagnostics[kArbiterEstimates]) send_evaluation(algorithm, input.head.time);
   if (half_second & VarianceTracker::kLongWindowClosed)
     ++drossel_table_use_counts[DrosselBeatDetector::filter_table_from_flags(half_second)];

@@ -6,21 +6,21 @@
 
 // A sample's code is 2 * measurement, plus 1 for the second half of the photodiodes.
 namespace {
-constexpr ChannelCodes kTachogramChannelCodes[] = {{8}, {11}, {12}, {15}};
-constexpr ChannelCodes kBandPassChannelCodes[] = {{8}, {26}};
+constexpr ChannelSampleCodes kTachogramChannelCodes[] = {{8}, {11}, {12}, {15}};
+constexpr ChannelSampleCodes kBandPassChannelCodes[] = {{8}, {26}};
 // Host tools expect each of the band-pass stream's channels twice.
-constexpr ChannelCodes kRecordedBandPassChannelCodes[] = {{8}, {8}, {26}, {26}};
-constexpr ChannelCodes kSpotChannelCodes[] = {{33}, {26}, {1}, {0}},
-                       kRotatedSpotChannelCodes[] = {{8}, {31}, {0}, {1}};
+constexpr ChannelSampleCodes kRecordedBandPassChannelCodes[] = {{8}, {8}, {26}, {26}};
+constexpr ChannelSampleCodes kSpotChannelCodes[] = {{33}, {26}, {1}, {0}},
+                             kRotatedSpotChannelCodes[] = {{8}, {31}, {0}, {1}};
 
-constexpr u32 measurement_mask(std::span<const ChannelCodes> channels) {
+constexpr u32 measurement_mask(std::span<const ChannelSampleCodes> channels) {
   u32 measurements = 0;
   for (const auto& [code, none] : channels) measurements |= 1u << code / 2;
   // Frames are ignored while gain control adjusts one of these measurements. Measurement 0 is left out, because gain
   // control never adjusts it.
   return measurements & ~1u;
 }
-constexpr AlgorithmLights make_lights(std::span<const ChannelCodes> channels, u64 scan) {
+constexpr AlgorithmLights make_algorithm_lights(std::span<const ChannelSampleCodes> channels, u64 scan) {
   return {.channels = channels,
           .measurements = measurement_mask(channels),
           .slow = scan << 32 | 4,
@@ -29,12 +29,13 @@ constexpr AlgorithmLights make_lights(std::span<const ChannelCodes> channels, u6
           .reports_clipped = true};
 }
 constexpr AlgorithmLights make_band_pass_lights() {
-  AlgorithmLights result = make_lights(kBandPassChannelCodes, 16);
+  AlgorithmLights result = make_algorithm_lights(kBandPassChannelCodes, 16);
   result.recorded = kRecordedBandPassChannelCodes;
   return result;
 }
-constexpr AlgorithmLights kSpotMeasurementLights = make_lights(kSpotChannelCodes, 0x2000),
-                          kRotatedSpotMeasurementLights = make_lights(kRotatedSpotChannelCodes, 0x1000);
+constexpr AlgorithmLights kSpotMeasurementLights = make_algorithm_lights(kSpotChannelCodes, 0x2000),
+                          kRotatedSpotMeasurementLights =
+                              make_algorithm_lights(kRotatedSpotChannelCodes, 0x1000);
 
 // Chosen when Drossel starts, by the side on which the watch is worn.
 const AlgorithmLights* spot_measurement_lights = &kRotatedSpotMeasurementLights;
@@ -42,7 +43,7 @@ const AlgorithmLights* spot_measurement_lights = &kRotatedSpotMeasurementLights;
 constexpr u8 kUnknownWristSide = 2;
 }  // namespace
 
-constinit const AlgorithmLights kTachogramLights = make_lights(kTachogramChannelCodes, 32),
+constinit const AlgorithmLights kTachogramLights = make_algorithm_lights(kTachogramChannelCodes, 32),
                                 kBandPassLights = make_band_pass_lights();
 constinit const bool kLitValueIsFirst = true, kMustRoundFilteredMotion = true;
 

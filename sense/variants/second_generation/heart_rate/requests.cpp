@@ -39,7 +39,7 @@ struct [[gnu::packed]] DeviceIdentity {
   u32 device_name, board_revision, five, four;
 };
 DeviceIdentity identity() { return {0, heart_rate_board.device_name, heart_rate_board.board_revision, 5, 4}; }
-constexpr u8 kZeroByteAnswer = 0;
+constexpr u8 kSingleZeroByteAnswer = 0;
 
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
@@ -47,7 +47,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x69, reads(drossel_table_use_counts), runs_action_if_confirmed<clear_table_use_counts>()},
     {0x6A, reads<drossel_timestamps>(), runs_action_if_confirmed<drossel_hr_reset>()},
     {0x6B, reads(drossel_tables), writes<set_filter_tables>()},
-    {0x7A, reads(kZeroByteAnswer)},
+    {0x7A, reads(kSingleZeroByteAnswer)},
     {0xF0, reads<identity>()},
 };
 }  // namespace

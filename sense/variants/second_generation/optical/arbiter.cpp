@@ -19,7 +19,7 @@ constexpr u32 kSettingsAppliedStatus = 0, kFrontEndBusyStatus = 1;
 constexpr u8 kMeasuringAlgorithmGroups[] = {kHeartRateGroup, kFerraneGroup};
 
 struct ProgrammedResource {
-  ResourceRequest request;
+  FrontEndResourceRequest request;
   u32 pattern;
 } programmed[kBexiteResourceCount];
 
@@ -31,7 +31,7 @@ void for_each_algorithm(Function function) {
 }
 
 u32 pattern_for_key(u32 resource, u64 key) {
-  const u32 pattern = resource ? skin_pattern_of(key) : hw_arbiter_pattern_of(key);
+  const u32 pattern = resource ? skin_measurement_pattern_of(key) : hw_arbiter_pattern_of(key);
   if (pattern && hal_pattern_measurements(resource, pattern).empty())
     KSQ_abort("[Hw Arbiter] Telurix Pattern Request Failed");
   return pattern;
@@ -53,7 +53,7 @@ void select_leds(u32 resource, u32 pattern) {
     hal_set_led(resource, slot, hal_measurement_led(measurement));
     if (has_gain_control(measurement)) continue;
     hal_set_level(measurement, kNoLight);
-    for (u32 half = 0; half < kBexitePhotodiodeHalfCount; ++half) hal_set_gain(measurement, half, kGain);
+    for (u32 half = 0; half < kBexitePhotodiodeHalvesCount; ++half) hal_set_gain(measurement, half, kGain);
   }
 }
 
@@ -62,23 +62,23 @@ void set_default_light_settings(u32 pattern) {
   constexpr u32 kLevel = 19, kGain = 3;
   for (const u8 measurement : hal_pattern_measurements(1, pattern)) {
     hal_set_level(measurement, kLevel);
-    for (u32 half = 0; half < kBexitePhotodiodeHalfCount; ++half) hal_set_gain(measurement, half, kGain);
+    for (u32 half = 0; half < kBexitePhotodiodeHalvesCount; ++half) hal_set_gain(measurement, half, kGain);
   }
 }
 }  // namespace
 
 u32 resource_of(const optical_alg_desc& algorithm) { return algorithm.resource; }
 
-void hw_arbiter_collect_keys(ResourceRequest* request, u32 resource) {
+void hw_arbiter_collect_keys(FrontEndResourceRequest* request, u32 resource) {
   for_each_algorithm([&](const optical_alg_desc& each) {
     if (each.state != kAlgorithmIdle && resource_of(each) == resource) request->key |= each.requests;
   });
 }
 
-void hw_arbiter_collect_max(u8 group, ResourceRequest* request, u32 resource, u8 list) {
+void hw_arbiter_collect_max(u8 group, FrontEndResourceRequest* request, u32 resource, u8 list) {
   for (const optical_alg_desc* each : optical_algorithms(group, list)) {
     if (each->state == kAlgorithmIdle || resource_of(*each) != resource) continue;
-    ResourceRequest own;
+    FrontEndResourceRequest own;
     hw_arbiter_key_decode(&own, each->requests);
     request->frequency = std::max(request->frequency, own.frequency);
     request->slots = std::max(request->slots, own.slots);
@@ -88,7 +88,7 @@ void hw_arbiter_collect_max(u8 group, ResourceRequest* request, u32 resource, u8
 u32 hw_arbiter_apply(u32 resource) {
   constexpr u32 kUnitsPerSecond = 32768;
   if (hw_arbiter_is_suspended) return kSettingsAppliedStatus;
-  ResourceRequest wanted;
+  FrontEndResourceRequest wanted;
   hw_arbiter_collect_keys(&wanted, resource);
   ProgrammedResource& now = programmed[resource];
   if (wanted.key == now.request.key) return kSettingsAppliedStatus;

@@ -8,10 +8,10 @@
 // them.
 bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key);
 
-void hw_arbiter_collect_keys(ResourceRequest* request, u32 resource);
+void hw_arbiter_collect_keys(FrontEndResourceRequest* request, u32 resource);
 // Raises the frequency and the number of slots in `request` to the largest ones that an active algorithm needs.
 // Considers the algorithms of one OpticalAlgorithmGroup and one OpticalAlgorithmListKind.
-void hw_arbiter_collect_max(u8 group, ResourceRequest* request, u32 resource, u8 list);
+void hw_arbiter_collect_max(u8 group, FrontEndResourceRequest* request, u32 resource, u8 list);
 u32 hw_arbiter_apply(u32 resource);  // returns 1 if the front end cannot be programmed now
 void hw_arbiter_apply_all();
 

@@ -30,14 +30,14 @@ struct SamplePlan {
   // Indices of the chip's samples, counted from the first sample of the same resource (heart rate or skin contact).
   u8 first, second;
 };
-struct ResourcePlan {
+struct ResourceSamplePlan {
   bool is_valid;
   u8 pattern;
   u8 count;
   u8 measured;  // number of samples that the chip takes; two of them can form one sample of the frame
   SamplePlan samples[SecondGenerationFrame::kMaxSamples];
 };
-ResourcePlan plans[kBexiteResourceCount];
+ResourceSamplePlan plans[kBexiteResourceCount];
 
 OpticalSample make_sample_template(const BexiteSample& first, const BexiteSample& second, u32 rate) {
   return {.rate = static_cast<u16>(rate),
@@ -50,7 +50,7 @@ OpticalSample make_sample_template(const BexiteSample& first, const BexiteSample
           .second_type = type_of(second)};
 }
 
-void build_plan(const bexite_frame_record& record, u32 resource, u32 start, ResourcePlan& plan) {
+void build_plan(const bexite_frame_record& record, u32 resource, u32 start, ResourceSamplePlan& plan) {
   constexpr u32 kUnitsPerSecond = 32768, kBothHalves = 2;
   const auto& measured = record.resources[resource];
   const auto pattern = hal_pattern_measurements(resource, hw_arbiter_in_force[resource].pattern);
@@ -90,7 +90,7 @@ u32 hal_slot_fill(const bexite_frame_record& record, u16 status, SecondGeneratio
     if (!record.resources[resource].slots || start == kBexiteSampleCount ||
         record.samples[start].resource != resource)
       continue;
-    ResourcePlan& plan = plans[resource];
+    ResourceSamplePlan& plan = plans[resource];
     if (!plan.is_valid || plan.pattern != hw_arbiter_in_force[resource].pattern)
       build_plan(record, resource, start, plan);
     for (u32 i = 0; i < plan.count && count < SecondGenerationFrame::kMaxSamples; ++i, ++count) {
@@ -117,7 +117,7 @@ bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondGe
   constexpr u32 kNew = bexite_frame_record::kRestarted | bexite_frame_record::kFirstResourceConfigured |
                        bexite_frame_record::kSecondResourceConfigured;
   if (record.flags & kNew)
-    for (ResourcePlan& plan : plans) plan.is_valid = false;
+    for (ResourceSamplePlan& plan : plans) plan.is_valid = false;
   const u8 count = static_cast<u8>(hal_slot_fill(record, static_cast<u16>(status), frame));
   if (!count) return false;
   const u8 tag = optical_settings.report_tag;
@@ -127,7 +127,7 @@ bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondGe
   };
   frame.sample_section = head(kSampleSection, sizeof frame.sample, count);
   frame.motion_section = head(kMotionSection, 106, SecondGenerationFrame::kMaxMotionSamples);
-  frame.context_section = head(kContextSection, sizeof frame.context, 1);
+  frame.context_section = head(kFrameContextSection, sizeof frame.context, 1);
   frame.context = {.running = optical_alg_running_mask_all(), .enabled = optical_alg_enabled_mask_all()};
   frame.sample_code_section = head(kSecondGenerationSampleCodeSection, sizeof frame.sample_codes, 1);
   frame.sample_codes.requests = hw_arbiter_in_force[0].key | hw_arbiter_in_force[1].key;

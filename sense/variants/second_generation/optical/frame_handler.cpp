@@ -86,9 +86,10 @@ void control_gain(SecondGenerationFrame& frame) {
 }
 
 void record_usage(const SecondGenerationFrame& frame) {
-  optical_status = {
-      frame.sample_section.time, frame.sample_codes.requests,
-      front_end_state() == FrontEndState::idle ? OpticalStatus::kIdle : OpticalStatus::kMeasuring};
+  latest_optical_frame_state = {frame.sample_section.time, frame.sample_codes.requests,
+                                front_end_state() == FrontEndState::idle
+                                    ? LatestOpticalFrameState::kIdle
+                                    : LatestOpticalFrameState::kMeasuring};
   optical_record_usage(
       frame.context.running, frame.context.enabled,
       {optical_dal_slot_rate(kHeartRateResource, frame), optical_dal_slot_rate(kSkinResource, frame)},
@@ -98,7 +99,8 @@ void record_usage(const SecondGenerationFrame& frame) {
 // Called for frames that were measured with the latest configuration. Starts the algorithms that have waited for it.
 void on_configuration_confirmed(u32* flags) {
   hw_arbiter_confirm_configuration();
-  if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kIdle;
+  if (front_end_state() == FrontEndState::idle)
+    latest_optical_frame_state.state = LatestOpticalFrameState::kIdle;
   if (optical_is_mode_switch_waiting()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);
 }
@@ -125,7 +127,7 @@ void program_front_end(bool may_switch) {
 u32 flags_of(const bexite_frame_record& record) {
   return (record.flags & bexite_frame_record::kRestarted ? kFrameRestarted : 0) |
          (record.flags & bexite_frame_record::kFirstResourceConfigured ? kFrameConfigurationApplied : 0) |
-         (record.flags & bexite_frame_record::kSecondResourceConfigured ? kFrameSecondUnitConfigurationApplied
+         (record.flags & bexite_frame_record::kSecondResourceConfigured ? kFrameSecondResourceConfigured
                                                                         : 0) |
          (front_end_may_be_programmed() ? 0 : kFrameUnstable);
 }
@@ -141,7 +143,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
   if (is_stable || record->flags & kConfigured) on_configuration_confirmed(&flags);
   if (record->flags & kConfigured && (was_switching || front_end_state() == FrontEndState::idle))
     bexite_pri_error_report_now();
-  const u32 endings = front_end_may_be_programmed() ? optical_ending_mode_flags() : 0;
+  const u32 endings = front_end_may_be_programmed() ? optical_flags_of_ending_modes() : 0;
   flags |= endings;
   if (running_modes.update(flags)) {
     restart_frame_numbers();
@@ -167,9 +169,9 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
 }
 
 // A silent chip sends no frame that confirms a change of modes, or that could be the last one of a mode.
-void change_modes_of_silent_chip() {
+void change_modes_of_unresponsive_chip() {
   on_configuration_confirmed(&pending_flags);
-  const u32 endings = optical_ending_mode_flags();
+  const u32 endings = optical_flags_of_ending_modes();
   frames.release(false, false, release);
   running_modes.update(endings);
   pending_flags = running_modes_after_frame(0, pending_flags | endings);
@@ -180,7 +182,8 @@ void optical_handle_request() {
   optical_run_replay();
   if (front_end_is_in_direct_mode() || optical_override.is_active) return;
   const FrontEndState state = front_end_state();
-  if (state == FrontEndState::unresponsive && optical_is_mode_change_pending()) change_modes_of_silent_chip();
+  if (state == FrontEndState::unresponsive && optical_is_mode_change_pending())
+    change_modes_of_unresponsive_chip();
   if (state == FrontEndState::unresponsive || state == FrontEndState::idle) program_front_end(true);
 }
 

@@ -11,7 +11,7 @@ volatile bool waits;
 }  // namespace
 
 IoStatus optical_replay(std::span<const u8> container) {
-  constexpr u32 kAllKinds = 1 << kSampleSection | 1 << kMotionSection | 1 << kContextSection |
+  constexpr u32 kAllKinds = 1 << kSampleSection | 1 << kMotionSection | 1 << kFrameContextSection |
                             1 << kSecondGenerationSampleCodeSection;
   if (!optical_override.is_active || waits) return IoStatus::error;
   replayed = {};

@@ -12,7 +12,7 @@
 #include "sense/variants/second_generation/optical/measurements.h"
 
 bool hal_frame_is_stable;
-constinit const float kLightPerCount = 2.576e-5f;
+constinit const float kLightPerAdcCount = 2.576e-5f;
 
 bool front_end_may_be_programmed() {
   return bexite_pri.state() == BexiteFrontEnd::kIdle || hal_frame_is_stable ||

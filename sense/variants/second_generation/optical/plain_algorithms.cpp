@@ -4,11 +4,11 @@
 namespace {
 constinit optical_alg_desc idle_heart_rate{.state = kAlgorithmRunning,
                                            .alg_id = kHeartRateIdleAlgorithm,
-                                           .configure = configure_fixed_requests<0x01'0000'0000>};
+                                           .configure = request_fixed_measurements<0x01'0000'0000>};
 constinit optical_alg_desc idle_ferrane{.state = kAlgorithmRunning,
                                         .alg_id = kFerraneIdleAlgorithm,
                                         .resource = 1,
-                                        .configure = configure_fixed_requests<0x40'0000'0000>};
+                                        .configure = request_fixed_measurements<0x40'0000'0000>};
 constinit optical_alg_desc fast_gain_control =
     make_gain_control_algorithm<kAgcFastGainControlClient, 0x10'0000'0008>(kFastGainControl);
 constinit optical_alg_desc slow_gain_control =

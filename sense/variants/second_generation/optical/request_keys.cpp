@@ -36,7 +36,7 @@ u32 max_requested_frame_rate(u64 key, u32 owners) {
   return highest;
 }
 
-void hw_arbiter_key_decode(ResourceRequest* request, u64 key) {
+void hw_arbiter_key_decode(FrontEndResourceRequest* request, u64 key) {
   request->key = key;
   const u32 frequency = find(kRateBits, key, 0);
   if (!frequency && static_cast<u32>(key))
@@ -52,4 +52,4 @@ u32 hw_arbiter_pattern_of(u64 key) {
   return find(kHeartRatePatternBits, key, 0);
 }
 
-u32 skin_pattern_of(u64 key) { return find(kSkinPatternBits, key, 0); }
+u32 skin_measurement_pattern_of(u64 key) { return find(kSkinPatternBits, key, 0); }

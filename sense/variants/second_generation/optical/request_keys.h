@@ -4,17 +4,18 @@
 #pragma once
 #include "common/types.h"
 
-struct ResourceRequest {
+struct FrontEndResourceRequest {
   u16 frequency = 0;  // frames per second; 0: idle
   u8 slots = 0;
   u64 key = 0;
 };
-void hw_arbiter_key_decode(ResourceRequest* request, u64 key);  // an unknown frequency stops the image
+void hw_arbiter_key_decode(FrontEndResourceRequest* request,
+                           u64 key);  // an unknown frequency stops the image
 
 // `key` combines the keys of all algorithms. These functions return the number of the pattern (see
 // hal_pattern_measurements()) that contains all requested measurements.
-u32 hw_arbiter_pattern_of(u64 key);  // returns the pattern of the first resource
-u32 skin_pattern_of(u64 key);        // returns the pattern of the second resource
+u32 hw_arbiter_pattern_of(u64 key);        // returns the pattern of the first resource
+u32 skin_measurement_pattern_of(u64 key);  // returns the pattern of the second resource
 
 // The bits of a request key that select the frequency. Each group of algorithms (owner) has its own bits. Owners that
 // share frames get them at the highest frequency that any of them requests.

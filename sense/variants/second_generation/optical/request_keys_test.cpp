@@ -25,15 +25,15 @@ TEST(RequestKeys, SelectFrequencyAndMeasurements) {
   };
   for (const auto& [key, frequency, slots, pattern] : kCases) {
     SCOPED_TRACE(key);
-    ResourceRequest request;
+    FrontEndResourceRequest request;
     hw_arbiter_key_decode(&request, key);
     EXPECT_EQ(request.frequency, frequency);
     EXPECT_EQ(request.slots, slots);
     EXPECT_EQ(hw_arbiter_pattern_of(key), pattern);
   }
-  ResourceRequest request;
+  FrontEndResourceRequest request;
   EXPECT_THROW(hw_arbiter_key_decode(&request, 1 << 5), Stopped);
-  EXPECT_EQ(skin_pattern_of(scan(46)), 3u);
+  EXPECT_EQ(skin_measurement_pattern_of(scan(46)), 3u);
 }
 
 TEST(RequestKeys, HighestFrameRateConsidersOnlyTheSelectedAlgorithms) {

@@ -16,12 +16,12 @@ namespace {
 constexpr u16 kFirstPhotodiodeHalfFilter = 1, kSecondPhotodiodeHalfFilter = 2 | 3;
 constexpr u16 kQuickCheckSampleCodes[] = {22, 23};
 
-enum SampleType : u8 { kFirstSampleType = 9, kLit = 10, kDark = 11, kModulated = 12, kLastSampleType = 14 };
+enum SampleType : u8 { kMinSampleType = 9, kLit = 10, kDark = 11, kModulated = 12, kMaxSampleType = 14 };
 
 const OpticalSample* find(const AlgorithmInput& input, u16 halves, bool is_quick) {
   for (std::size_t i = 0; i < input.samples.size(); ++i) {
     const OpticalSample& sample = input.samples[i];
-    const bool is_ours = sample.type >= kFirstSampleType && sample.type <= kLastSampleType && !sample.mark;
+    const bool is_ours = sample.type >= kMinSampleType && sample.type <= kMaxSampleType && !sample.mark;
     const u16 half = photodiode_mask(sample);
     const bool is_wanted =
         halves == kFirstPhotodiodeHalfFilter ? half == kFirstPhotodiodeHalfFilter : half & 2;
@@ -65,7 +65,7 @@ bool is_clipped(const OpticalSample& sample) { return is_modulated(sample) && sa
 constinit QuickContactCheck quick_check([] { agc_client_enable(kAgcQuickContactCheckClient, 1); });
 QuickContactCheckLight last_light;
 
-QuickContactCheckLight read_quick_check_light(const AlgorithmInput& input) {
+QuickContactCheckLight read_quick_contact_check_light(const AlgorithmInput& input) {
   const OpticalSample* const sample = find(input, kFirstPhotodiodeHalfFilter, true);
   if (!sample) return {};
   const ContactLightLevels light = light_of(*sample);
@@ -138,7 +138,7 @@ u8 contact_run_additional_check(const AlgorithmInput& input) {
   enum ReportMode : u8 { kAlways = 1, kWithReasons = 2 };
   constexpr u32 kMoves = 1 << 11;
   const bool is_moving = input.context.running & kMoves;
-  last_light = read_quick_check_light(input);
+  last_light = read_quick_contact_check_light(input);
   const u8 reason = quick_check.step(last_light, is_moving, contact_ratio);
   const u8 mode = ferrane_settings.contact.light_debug_mode;
   const bool is_wanted = mode == kAlways || (mode == kWithReasons && reason != QuickContactCheck::kNoReason);
@@ -146,14 +146,14 @@ u8 contact_run_additional_check(const AlgorithmInput& input) {
   return reason;
 }
 
-void contact_request_light_check() { quick_check.is_tuning_requested = true; }
+void contact_request_light_check_tuning() { quick_check.is_tuning_requested = true; }
 void contact_tune_only_on_request(bool on) { quick_check.tunes_on_request_only = on; }
 
 void contact_fill_summary(ContactSummary& summary) {
   constexpr float kNone = 1e8f;
   summary.quick = {last_light.lit - last_light.dark, last_light.dark, last_light.drive.gain,
                    last_light.drive.current};
-  for (ContactSummary::Lights& lights : summary.lights)
+  for (ContactSummary::LightComparison& lights : summary.lights)
     lights = {.ratios = {kNone, kNone},
               .differences = {-1, -1, -1, -1},
               .dark = {~0u, ~0u, ~0u, ~0u},

@@ -41,7 +41,7 @@ class DrosselBeatDetector {
   BeatQuality quality_{};
   HeartRateEstimate estimate_{.heart_rate = 72, .confidence = 0};
   VarianceTracker tracker_;
-  RateHistory rates_;
+  RecentHeartRates rates_;
   float smooth_rate_ = 72;
   float irregularity_ = 0, irregularity_score_ = 0;
 };

@@ -77,8 +77,8 @@ void DrosselHeartRate::process_current_frame() {
       detector_.drossel_detect(light, current_.has_motion_variance ? motion[0] : std::ranges::max(motion));
 
   constexpr u32 kWearInterval = 20;
-  has_used_wear_sample_ = current_.has_motion_variance && ++wear_frames_ % kWearInterval == 0;
-  if (has_used_wear_sample_) wear_.push(motion[1]);
+  has_updated_watch_worn_score_ = current_.has_motion_variance && ++wear_frames_ % kWearInterval == 0;
+  if (has_updated_watch_worn_score_) wear_.push(motion[1]);
 
   state_.has_new_beats |= (flags_ & DrosselBeatDetector::kNewBeats) != 0;
   if (flags_ & VarianceTracker::kHalfSecondEnded) {

@@ -14,8 +14,8 @@ struct DrosselFrame {
   u64 time;
   float lit, dark;
   float motion[3];
-  // true: motion[0] is the largest movement of the wrist, and motion[1] is the movement from which WearScore determines
-  // whether the watch is worn. false: `motion` contains the movements along the three axes.
+  // true: motion[0] is the largest movement of the wrist, and motion[1] is the movement from which WatchWornScore
+  // determines whether the watch is worn. false: `motion` contains the movements along the three axes.
   bool has_motion_variance;
   bool is_bad, is_saturated;
 };
@@ -47,7 +47,7 @@ class DrosselHeartRate {
   // whose flags() may differ. If several half seconds ended, these are the flags of the one with which five minutes
   // ended (VarianceTracker::kLongWindowClosed), otherwise of the latest one.
   u32 half_second_flags() const { return half_second_flags_; }
-  bool has_used_wear_sample() const { return has_used_wear_sample_; }
+  bool has_updated_watch_worn_score() const { return has_updated_watch_worn_score_; }
   // Returns the numbers of missing and flagged samples once a second, otherwise null.
   const SampleBins<1>* new_bins() const { return has_new_bins_ ? &state_.bins : nullptr; }
 
@@ -64,7 +64,7 @@ class DrosselHeartRate {
 
   DrosselFilterTables tables_;
   DrosselBeatDetector detector_;
-  WearScore wear_;
+  WatchWornScore wear_;
   u32 wear_frames_ = 0;
   u64 start_ = 0;
   Timestamps timestamps_;
@@ -82,7 +82,7 @@ class DrosselHeartRate {
   u8 motion_count_ = 0;  // number of half-second periods with motion
   float min_motion_ = VarianceTracker::kMaxRestMotion;
 
-  bool has_used_wear_sample_ = false, has_new_bins_ = false;
+  bool has_updated_watch_worn_score_ = false, has_new_bins_ = false;
   u32 flags_ = 0, half_second_flags_ = 0;
   std::optional<ArbiterResult> result_;
 };

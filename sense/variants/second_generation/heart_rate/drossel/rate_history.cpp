@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-void RateHistory::add(u32 heart_rate) {
+void RecentHeartRates::add(u32 heart_rate) {
   const u8 rate = static_cast<u8>(std::min(heart_rate, kMaxHeartRate));
   --counts_[rates_[next_]];
   ++counts_[rate];
@@ -11,7 +11,7 @@ void RateHistory::add(u32 heart_rate) {
   ++added_;
 }
 
-float RateHistory::median() const {
+float RecentHeartRates::median() const {
   const u32 known = kLength - counts_[0];
   u32 before = 0, lower = 0;  // `before`: number of entries below `rate`; `lower`: the highest of them
   for (u32 rate = 1; rate <= kMaxHeartRate; ++rate) {
@@ -25,7 +25,7 @@ float RateHistory::median() const {
   return 0;
 }
 
-float RateHistory::irregularity(u32 heart_rate) const {
+float RecentHeartRates::irregularity(u32 heart_rate) const {
   constexpr u32 kSettled = 60;
   constexpr float kTolerance = 5;
   const float rate = static_cast<float>(heart_rate), middle = median();

@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-class RateHistory {
+class RecentHeartRates {
  public:
   void add(u32 heart_rate);                  // call every five seconds; 0: no heart rate
   float median() const;                      // returns 0 while there is no heart rate
