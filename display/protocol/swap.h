@@ -83,7 +83,8 @@ enum SwapWaitCondition : u32 {
 
 struct [[gnu::packed]] GXVSwap {
   // When the frame should appear, in ticks; 0: as soon as possible. Only used if the runtime property `enableAOT`
-  // (always-on mode) or `enableNormalMode` is set.
+  // (always-on mode) or `enableNormalMode` is set. Without `enableNormalMode`, a frame can appear up to 50 ms
+  // too early if another frame was displayed shortly before.
   u64 presentation_time;
   u64 host_times[6];
   u64 parameters;  // address of a SwapParameters record in the host's memory
