@@ -13,9 +13,10 @@
 // the glass.
 //
 // The firmware of the raw glass cannot detect a finger that is on the glass while it measures the values of the
-// untouched glass. It reports the finger as lifted, and then ignores it until it touches the glass again. This happens
-// if the host changes whether it expects a hand (request 0xA8) or requests a new measurement (0xA0), and in the first
-// 0.3 seconds after the removal of an object that has covered the glass for more than eleven seconds.
+// untouched glass. It reports the finger as lifted, and ignores all touches until nothing has touched the glass for 0.3
+// seconds. This happens if the device starts, if the host changes whether it expects a hand (request 0xA8), if the host
+// requests a new measurement (0xA0), and in the first 0.3 seconds after the removal of an object that has covered the
+// glass for more than eleven seconds.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
