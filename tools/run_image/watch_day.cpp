@@ -51,7 +51,8 @@ class Wearer {
  private:
   bool watch_has_crown() const { return watch_.sensing && watch_.sensing->crown; }
   u32 pulse() const {  // 0: no pulse
-    return watch_.reported.is_worn == false ? 0 : watch_.reported.heart_rate.beats_per_minute;
+    const auto& [beats_per_minute, confidence] = watch_.reported.heart_rate;
+    return watch_.reported.is_worn == false || confidence == 0 ? 0 : beats_per_minute;
   }
   bool is_pulse_correct() const { return std::abs(pulse() - watch_.pulse) < 4; }
   double now() const { return static_cast<double>(watch_.hub.chip.now()) / soc::kSecond; }
@@ -91,7 +92,7 @@ host::TableRows Wearer::compare(const DayPart& part, u32 steps_before) {
     rows.push_back({"steps", print("takes %u", steps), print("counts %u", reported.steps - steps_before)});
   if (watch_.sensing) {
     rows.push_back({"heart", print("beats %.0f times a minute", part.pulse),
-                    pulse() ? print("measures %u", pulse()) : "has nothing to measure"});
+                    pulse() ? print("measures %u", pulse()) : "measures nothing"});
     const char* known = "does not know";
     if (reported.is_worn) known = *reported.is_worn ? "is worn" : "is not worn";
     rows.push_back({"wrist", part.is_worn ? "wears it" : "is bare", known});
@@ -144,7 +145,7 @@ void Wearer::simulate_day_part(const DayPart& part) {
 // Restarts an image while the others continue, and measures the time until each of its functions works again.
 void Wearer::reload_firmware(host::Machine* machine, const char* image, double lux) {
   if (!machine) return;
-  constexpr double kTimeout = 20;
+  constexpr double kTimeout = 30;
   const double start = now();
   watch_.reported = {};
   watch_.set_ambient_light(lux);
@@ -175,7 +176,8 @@ void Wearer::reload_firmware(host::Machine* machine, const char* image, double l
     missing.push_back({"the pulse", [&] { return is_pulse_correct(); }});
   }
   while (!missing.empty() && now() - start < kTimeout) {
-    watch_.run_for(soc::kSecond / 10);
+    // If a tap disturbs the start of the touch device, `sensefw_wx72` ignores taps until a pause of 0.3 seconds.
+    watch_.run_for(soc::kSecond * 3 / 10);
     std::erase_if(missing, [&](const Feature& ability) {
       const bool is_back = ability.is_back();
       if (is_back) std::cout << print(", %s %.1f", ability.name, now() - start) << std::flush;
