@@ -32,7 +32,7 @@ struct FrameReportHeader {
   u8 report = kContactReport;
   u8 frame_number;
   u16 format = 0x0219;
-  u32 time;  // in milliseconds
+  u32 time;  // in milliseconds; wraps around every 50 days, which splits a touch in two
   u8 frame_flags;
   u8 reserved0 = 0;
   u8 image_setting;
