@@ -16,6 +16,8 @@ enum BexiteErrorCounter : u32 {
   kUnknownStatusBit14 = 10,
   kFrameTimeouts = 11,
   kMaxQueuedFrames = 12,
+  // Also counts attempts of the host to read the chip's registers before it has started the device. The first attempt
+  // switches the chip on.
   kBadChecksums = 13,
   kUnknownStatusBit9 = 15,
   kUnexpectedResets = 16,
