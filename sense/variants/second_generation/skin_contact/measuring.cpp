@@ -136,6 +136,7 @@ void contact_enable_modulation(bool on) { ignore(bexite_pri_set_mode_preset(kSki
 
 u8 contact_run_additional_check(const AlgorithmInput& input) {
   enum ReportMode : u8 { kAlways = 1, kWithReasons = 2 };
+  // No algorithm has this number, so movements never shorten the time until the first check.
   constexpr u32 kMoves = 1 << 11;
   const bool is_moving = input.context.running & kMoves;
   last_light = read_quick_contact_check_light(input);
