@@ -13,6 +13,7 @@
 #include "hub/motion/fall/recorder.h"
 #include "hub/motion/fall/referee.h"
 #include "hub/motion/fall/reports.h"
+#include "hub/sensors/kinds/motion_sensor.h"
 
 namespace {
 using soc::kSecond;
@@ -53,7 +54,8 @@ TEST(FallDetection, SendsAnAlert) {
             1);
 }
 
-// This chip's default range is only 8 g.
+// This chip's default range is only 8 g, and the host sends a calibration for this range after it has enabled the
+// detection.
 TEST(FallDetection, MeasuresTheWholeImpactWithABmi262) {
   host::HubMachine machine("hubfw", {}, {.inertial = soc::HubBoardOptions::InertialSensor::bmi262});
   machine.session.boot();
@@ -62,6 +64,11 @@ TEST(FallDetection, MeasuresTheWholeImpactWithABmi262) {
   EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(GyroBiasFit{})).status, IoStatus::ok);
   const Configuration configuration{.fall_statistics = 3, .detects_falls = 1};
   EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(configuration)).status, IoStatus::ok);
+  const struct {
+    u32 version = 1, full_scale = 8;
+    s32 matrix[3][3] = {{16000, 0, 0}, {0, 16000, 0}, {0, 0, 16000}};
+  } calibration;
+  EXPECT_EQ(machine.driver.service("accel").set(kCalibration, calibration), IoStatus::ok);
   machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::tumbling, 20}});
   machine.session.run_for(9 * kSecond);
   const auto impacts = host::reports_of<ImpactReport>(motion);
