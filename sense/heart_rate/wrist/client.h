@@ -6,6 +6,8 @@
 struct accel_sample;
 
 enum WristDiagnostic : u8 { kClassifierReports = 1, kDecimatorReports = 2 };
+// The host sets these with the requests 0x0E, 0x06, 0x05 and 0x04 to kTelurix. To learn whether the watch is worn, it
+// must enable both `classifies` and `sends_motion`, since only the latter requests the acceleration.
 struct WristSettings {
   u8 classifies = 0, diagnostics = 0, reports_changes_only = 1, sends_motion = 0;
 };

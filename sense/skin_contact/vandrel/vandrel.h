@@ -27,6 +27,9 @@ extern VandrelSettings vandrel_settings;
 //
 // The device only considers episodes whose times the host has sent back with request 0x93: u8 is_anchor, u64 time. If
 // the host never does that, an episode takes place every minute while the wrist rests.
+//
+// While the device measures, in either mode, the light for the continuous heart rate is missing. HeartRateReport::valid
+// is 0 meanwhile.
 enum VandrelMode : u8 { kVandrelIdle, kVandrelMeasuringContinuously, kVandrelMeasuringInEpisodes };
 u8 vandrel_mode();
 
