@@ -2,7 +2,8 @@
 // few seconds whether the watch is worn. If so, it monitors the contact, and reports when the watch is taken off.
 //
 // The mode ends with each report that there is no contact. To notice that the watch is put on, the host has to select
-// the mode again and again.
+// the mode again and again. In the first quarter of a second after the report, the mode is still ending, and the device
+// refuses that with IoStatus::not_ready.
 #pragma once
 #include "common/types.h"
 
