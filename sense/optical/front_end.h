@@ -16,4 +16,6 @@ bool front_end_is_in_direct_mode();  // returns whether the host controls the ch
 void front_end_switch_on();          // the front end is never switched off again
 void front_end_wake();               // lets the front end's thread handle new requests
 // Requests for direct control by the host; linked to the optical device's other requests.
+// The host begins direct control with {0x30, 1}. To end it with {0x30, 0}, it must first stop the measurement with
+// {0x32, 0} and wait until the chip is idle (0x32 returns 0). Before that, {0x30, 0} fails, and all modes are refused.
 extern const HidRequests kFrontEndRequests;
