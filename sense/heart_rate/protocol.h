@@ -20,8 +20,9 @@ struct HeartRateReport {
   u8 tag, kind;  // kind: ArbiterResult::Kind (sense/heart_rate/results/result.h)
   u64 elapsed;   // since the start of the measurement
   // In beats per minute; unreliable unless `valid` is 1. It can be up to 20 seconds old, for example after the watch
-  // was taken off. The second generation measures the light only eight times a second in this mode. Therefore, it can
-  // report rates above 160 as much lower ones, even with a high confidence.
+  // was taken off. In this mode, the light is measured only eight times a second. Therefore, the second generation can
+  // report rates above 160 as much lower ones, even with a high confidence. The first generation reports rates from 192
+  // to 200 as 192, and higher ones as less than 70.
   u8 heart_rate;
   // `valid` can be 0 for up to a minute although the wearer rests. This happens if the most reliable heart rate of a
   // five-minute period comes from the end of the period, for example because the wearer has just sat down: the next

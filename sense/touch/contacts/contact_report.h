@@ -17,6 +17,8 @@
 // seconds. This happens if the device starts, if the host changes whether it expects a hand (request 0xA8), if the host
 // requests a new measurement (0xA0), and in the first 0.3 seconds after the removal of an object that has covered the
 // glass for more than eleven seconds.
+//
+// The device only reports touches after its DeviceStateChange, one second after the host has started it.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
@@ -63,7 +65,7 @@ struct GestureEvent {
   TouchPosition place = {};  // for a swipe, its direction
   u8 one = 1;
   u8 same_code;
-  u32 duration;
+  u32 duration;  // from the touch to this report, in milliseconds
 };
 #pragma pack(pop)
 
