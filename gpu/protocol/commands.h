@@ -164,9 +164,9 @@ static_assert(offsetof(GpuComputeWork, translation_context) == 0x8 &&
               offsetof(GpuComputeWork, work_units) == 0x298 &&
               offsetof(GpuComputeWork, stop_requested) == 0x2C0 && sizeof(GpuComputeWork) == 0x2C8);
 
-// Delays the next work of this channel until the word has reached the value. The firmware may read the word again until
-// all barriers of that work are passed. If the host sets the word to a lower value before that, the work may never
-// begin.
+// Delays the next work of this channel until the word has reached the value. If the host writes the word itself, it has
+// to ring a doorbell (GpuDoorbell::kWork) after that. The firmware may read the word again until all barriers of that
+// work are passed. If the host sets the word to a lower value before that, the work may never begin.
 struct [[gnu::packed]] GpuBarrier {
   u32 kind;
   GpuPointer<u32> word;
@@ -174,9 +174,9 @@ struct [[gnu::packed]] GpuBarrier {
   u32 channel;  // only the low byte is used: the channel that writes the word, or kNoGpuChannel
   u32 stamp;    // the stamp of the work that waits
   Padding<0x18, 0x1C> gap_18;
-  // 1: the work is not accepted before the barrier is passed; 0: it is accepted, but does not begin. Accepted work
-  // counts as load even while it waits: while the GPU is on, it raises the GPU's speed, and GpuUsageStatistic reports
-  // it as busy. So hosts should set this to 1 for long waits.
+  // 0: the work is accepted, but does not begin before the barrier is passed. Meanwhile, the GPU can be switched off.
+  // While it is on, waiting work counts as load: it raises the GPU's speed, and GpuUsageStatistic reports it as busy.
+  // 1: the work is not accepted before the barrier is passed. This is only for short waits, since the GPU stays on.
   u32 late;
 };
 static_assert(offsetof(GpuBarrier, late) == 0x1C && sizeof(GpuBarrier) == 0x20);

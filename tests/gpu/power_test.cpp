@@ -42,6 +42,15 @@ TEST_F(GpuPower, IsOnWhileThereIsWork) {
   }
 }
 
+TEST_F(GpuPower, IsOffWhileAcceptedWorkWaits) {
+  const host::GpuStamp never{machine.pool.add<u32>(), 1, kNoGpuChannel};
+  session.boot();
+  queue.submit({.duration = soc::kMillisecond, .after = {never}});
+  session.run_for(soc::kMillisecond);
+  EXPECT_FALSE(is_off());
+  EXPECT_TRUE(session.run_until([&] { return is_off(); }));
+}
+
 // When the GPU has run for the allowed part of a control period, its work is paused until the next period.
 TEST_F(GpuPower, IsOffPartOfTheTimeIfItsUseIsCapped) {
   machine.state_area.at<GpuStateArea>().absolute_cap = 40;
