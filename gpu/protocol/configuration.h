@@ -43,7 +43,10 @@ struct [[gnu::packed]] GpuConfiguration {
   u32 collects_targets;
   Padding<0x480, 0x488> gap_480;
   u32 continues_control_period, scheduling_period;
-  u32 progress_check_period;  // ticks between two progress checks
+  // Ticks between two progress checks. Should be 24,000 (1 ms): the firmware calculates each context's time budget for
+  // this period. With a shorter one, a context with much work can block others of the same priority level; with a
+  // longer one, they share the GPU unevenly.
+  u32 progress_check_period;
   u32 usage_period, power_period, follows_host_power;
   Padding<0x4A0, 0x4AC> gap_4a0;
   u32 memory_control;

@@ -50,7 +50,8 @@ struct [[gnu::packed]] GpuSchedulerBlock {
   static constexpr u32 kInitializedMark = 0xABCD'ABCD;
 
   u32 groups, budgets_changed;
-  u64 demoted[2];  // a bit for each channel whose work only begins if no other channel's work can
+  // A bit for each channel whose work only begins if no other channel's work of the same priority level can.
+  u64 demoted[2];
   u32 compute_requested;
   u32 mark;  // kInitializedMark once the block is initialised
   u32 in_flight[kDataMasterCount];
