@@ -1,4 +1,15 @@
 // Properties, commands and records of the audio service.
+//
+// Audio hardware is controlled through chains, whose nodes are switched together. Chains, nodes and power states are
+// identified by four-character codes. The host requests a chain's state with kPowerRequest: 'idle' switches the chain
+// off, 'pwrd' prepares it, and 'runn' starts it.
+//
+//   - To record sound, the host requests the state 'runn' of the chain 'lpai'. Each report (kAudioReportType) contains
+//     an AudioStreamPosition, an AudioPacket and samples, which are s16 values at 16 kHz.
+//   - To play haptic feedback, the host first connects the system management controller
+//     (hub/links/system_controller/protocol.h), and loads the audio processor's firmware (property 200 of the node
+//     'lpfw') and waveforms (kLoadAssetProperty of the node 'bhap'). It then requests the state 'pwrd' of the chain
+//     'aohp', and sends kHapticRequest for each waveform. In the state 'runn', the chain refuses these requests.
 #pragma once
 #include "common/types.h"
 
@@ -36,7 +47,7 @@ struct ClientPowerRequest {
   u32 sequence;
   u64 time;
   u32 amplifier;  // key of the amplifier that needs power (channelKey()); 0: no particular one
-  u32 state;
+  u32 state;      // a four-character code (hub/audio/graph/state.h)
   u32 parameter;
   u32 zero;
   void (*completion)(u32 status, const ClientPowerRequest& request);

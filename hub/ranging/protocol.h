@@ -91,7 +91,9 @@ struct [[gnu::packed]] RangingTrigger {
 
   u16 ticket;
   // In microseconds from now. Until the clocks are synchronised (HostReportKind::clocks), FiRa and peer-to-peer
-  // sessions start at once instead, and key-based sessions are refused.
+  // sessions start at once instead, and key-based sessions are refused. For such a peer-to-peer session, the host also
+  // gets an error report with RangingStatus::job_not_started. With 0, key-based sessions start when both devices can be
+  // ready: after 3 seconds, or after 250 ms on the responder.
   u64 offset;
   u32 uncertainty;
   u8 timebase = kRadioTimebase;
@@ -216,7 +218,7 @@ static_assert(sizeof(RangeMeasurement) == sizeof(RhuneHostReport::payload));
 
 struct [[gnu::packed]] RhuneJobEvent {
   enum Event : u8 { started = 1, stopped, ranging, ended, destroyed };
-  // Reasons why a session has ended.
+  // Reasons why a session has ended. In other events, `reason` does not describe a failure.
   enum Reason : u8 { other = 0, completed = 3, wrong_sync_word = 4, sync_timeout = 5 };
 
   u16 ticket;

@@ -35,6 +35,7 @@ enum ExposureProperty : u32 {
 enum ExposureCommand : u32 {
   kExposureEcho = 32,
   kGetVersionText = 33,
+  // The first level also covers the time from this command to the start of the next period.
   kStartMeasuring = 35,
   kStopMeasuring = 36,
   kNoExposureCommand = 37,

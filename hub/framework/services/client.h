@@ -7,7 +7,8 @@
 #include "kernel/scheduler/lock.h"
 
 // Host memory with two halves: the host reads the newest record from one half while the other half is written. The
-// header in front of them says which half contains the newest record.
+// memory begins with the offset of the newest record (u32; 0: none yet). A record consists of a time (u64), the length
+// of the data (u32), and the data.
 class PingPongBuffer {
  public:
   static constexpr u64 kControlBlockSize = 64;

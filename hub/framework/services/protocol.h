@@ -41,8 +41,9 @@ enum ServiceCommand : u32 {  // `type` in the packet header of a command; other 
   kGetProperty = 10,        // payload: u32 key
   kSetPropertyByName = 16,  // payload: u64 client, u32 length of the name, name, data
   kGetPropertyByName = 17,  // payload: u64 client, name
-  kOpenClient = 25,
-  kCloseClient = 26,
+  // A process of the host can read data from shared memory or from a ring instead of receiving reports.
+  kOpenClient = 25,   // payload: HMXServiceClient::Request (client.h)
+  kCloseClient = 26,  // payload: u64 client
 };
 
 enum ServiceProperty : u32 {

@@ -35,12 +35,12 @@ enum BasebandProperty : u32 {
   kBasebandStatistics = 208,         // BasebandStatistics (statistics.h); any value clears the counters
   kBasebandQuiesced = 209,           // ignored if a line shows whether the baseband is on
   kBasebandWakeCommandPrefix = 210,  // up to 32 bytes that each wake command contains
-  // Number of further attempts to wake a silent baseband. There is no pause between them, so that many retries with a
-  // timeout of almost 0 keep the core busy.
+  // Number of further attempts to wake a silent baseband. There is no pause between them.
   kBasebandWakeRetries = 212,
   // Time in microseconds that the baseband has to answer a link command. Later answers wake the link again and again,
   // so the host must choose a longer time for a slower baseband. If the baseband is silent, the UART stays powered and
-  // all packets wait for this time.
+  // all packets wait for this time. The commands alone need 150 microseconds. With less, the link never wakes, and many
+  // retries keep the core so busy that the motion algorithms stop until the retries end or the host sets a longer time.
   kBasebandWakeTimeout = 213,
   kBasebandGyroscopeCoexistence = 214,
 };

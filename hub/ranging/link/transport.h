@@ -1,5 +1,8 @@
 // Commands and reports of the service "rhune", which transports messages between the radio and its clients: the host,
 // and the supervisor in this image.
+//
+// The host controls the radio's power, and loads the radio's firmware after each kRadioNeedsFirmware. If the image is
+// loaded again while the radio runs, the host must also restart the radio.
 #pragma once
 #include "hub/ranging/radio_message.h"
 
