@@ -5,9 +5,10 @@
 // 2. starts the display with kBootSetPower (boot_requests.h), usually in its boot loader,
 // 3. opens the link for calls (link_message.h),
 // 4. calls start_tarmac_gated. During this call and afterwards, the host must answer the firmware's calls
-//    (driver_calls.inc, registry_calls.h, frame_info.h). A simple driver can answer `may_start` with true and all other
-//    calls with zeros. The result of start_tarmac_gated is false if the display has not been started, or if the host
-//    has answered `may_start` with false,
+//    (driver_calls.inc, registry_calls.h, frame_info.h). If it stops doing so without having called quiesce, even the
+//    automatic brightness stops until the host answers again. A simple driver can answer `may_start` with true and all
+//    other calls with zeros. The result of start_tarmac_gated is false if the display has not been started, or if the
+//    host has answered `may_start` with false,
 // 5. calls swap_start and swap_submit_pyx for each frame (swap.h),
 // 6. switches the display off and on with set_power_state_gated. After `stop`, the display is off and disabled, so the
 //    next driver must enable it and switch it on. The same applies if the previous driver has crashed,
@@ -21,8 +22,8 @@
 // reset. Frames are then reported as shown, although there is no picture. A panel that loses its power or resets itself
 // while it is on stays dark until the host switches the display off and on again.
 //
-// If a supply of the panel cannot be switched on, swaps wait until the host switches the display off. The firmware tries
-// the supply again when the host switches the display on.
+// If a supply of the panel cannot be switched on, swaps wait until the host switches the display off. The firmware
+// tries the supply again when the host switches the display on.
 #pragma once
 #include "display/protocol/block_record.h"
 #include "display/protocol/call.h"
