@@ -2,8 +2,8 @@
 //
 //   constinit const NodeProperties MicrophoneNode::kProperties{
 //       .inherited = &AudioNode::kProperties,
-//       .own = {writable<&MicrophoneNode::settings_, &MicrophoneNode::setSettings>(200),
-//               readable<&MicrophoneNode::sensitivities>(208)},
+//       .own = {writable_property<&MicrophoneNode::settings_, &MicrophoneNode::setSettings>(200),
+//               readable_property<&MicrophoneNode::sensitivities>(208)},
 //   };
 #pragma once
 #include <functional>

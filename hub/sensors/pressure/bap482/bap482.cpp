@@ -169,22 +169,22 @@ IoStatus Bap482::processCommand(u32 code, Bytes data, Writer& out) {
 
 IoStatus Bap482::set_up_heater(Bytes data, Writer& out) {
   const auto wanted = Reader(data).read<HeaterSetup>();
-  if (wanted.lines == kAllHeaterResistors && !target_resistance_)
+  if (wanted.resistors == kAllHeaterResistors && !target_resistance_)
     HMX_log(kLogError, "%s : Invalid heater lines requested, target resistance not set", kName);
   Heater heater;
   heater.enabled = wanted.is_on != 0;
   heater.a = wanted.a;
   heater.b = wanted.b;
-  u8 lines = 0;
+  u8 resistors = 0;
   IoStatus status =
-      write(kHeaterResistors, heater_resistor_count(wanted.lines, target_resistance_, heater_trim_));
+      write(kHeaterResistors, heater_resistor_count(wanted.resistors, target_resistance_, heater_trim_));
   if (status == IoStatus::ok) status = write(bap482::kHeater, heater.word);
-  if (status == IoStatus::ok) status = read(kHeaterResistors, lines);
+  if (status == IoStatus::ok) status = read(kHeaterResistors, resistors);
   if (status == IoStatus::ok) status = read(bap482::kHeater, heater.word);
   if (status != IoStatus::ok) return HMX_failure(status);
-  const HeaterSetup now{heater.enabled, lines, heater.a, heater.b};
+  const HeaterSetup now{heater.enabled, resistors, heater.a, heater.b};
   HMX_log(kLogDebug, "kHmxPacketTypePressureHeaterSetup : [in] %d %d %d %d, [out] %d %d %d %d", wanted.is_on,
-          wanted.lines, wanted.a, wanted.b, now.is_on, now.lines, now.a, now.b);
+          wanted.resistors, wanted.a, wanted.b, now.is_on, now.resistors, now.a, now.b);
   return HMX_reply(out, now);
 }
 

@@ -9,7 +9,7 @@ class Bap482 final : public Bap482Family {
   // This command uses HeaterSetup as payload and as answer.
   static constexpr u32 kHmxPacketTypePressureHeaterSetup = 59;
   struct HeaterSetup {
-    u8 is_on, lines, a, b;
+    u8 is_on, resistors, a, b;
   };
 
   constexpr explicit Bap482(HMXRegisterPort& port) : Bap482Family(port, 228, 48) {}

@@ -10,9 +10,9 @@ constexpr float kTrimFactors[] = {1.00f, 1.04f, 1.08f, 1.12f, 1.15f, 1.19f, 1.23
                                   0.69f, 0.73f, 0.77f, 0.81f, 0.85f, 0.88f, 0.92f, 0.96f};
 
 u32 max_heater_resistors_for_target(u32 target, float trim) {
-  constexpr float kLineResistance = 420, kLoss = 0.02f;
-  const float lines = (trim - kLoss) * kLineResistance * 1000 / static_cast<float>(target);
-  return static_cast<u32>(std::min<float>(lines, kMaxHeaterResistorRegisterValue));
+  constexpr float kSingleResistance = 420, kLoss = 0.02f;
+  const float resistors = (trim - kLoss) * kSingleResistance * 1000 / static_cast<float>(target);
+  return static_cast<u32>(std::min<float>(resistors, kMaxHeaterResistorRegisterValue));
 }
 }  // namespace
 
