@@ -32,7 +32,7 @@ struct MailboxLink {
   u32 doorbell_bit;
 
   // Returns the address of the registers that serve this link in the peer's block.
-  constexpr u64 peer_window() const { return peer + (u64{index} << 14) + 0x4000; }
+  constexpr u64 peer_window_address() const { return peer + (u64{index} << 14) + 0x4000; }
 };
 constexpr MailboxLink kManagementLink{2, 0xF150'4000, 0xF152'4000, 1};
 constexpr MailboxLink kAlwaysOnLink{3, 0xF170'4000, 0xF174'8000, 4};
@@ -58,6 +58,6 @@ constexpr u32 kOutboxNotFullInterrupt = 0x4'0003, kOutboxOverflowInterrupt = 0x4
               kOutboxUnderflowInterrupt = 0x4'0005;
 constexpr u32 link_interrupt(u32 index) { return 0x4'0005 + index; }  // links 1 to 4
 // The peer raises this line when a full link has room again. The numbers from 0x60 on are not used by other blocks.
-constexpr u32 link_has_space_interrupt(u32 index) { return 0x1'0060 + index; }
+constexpr u32 link_space_interrupt(u32 index) { return 0x1'0060 + index; }
 
 }  // namespace chip

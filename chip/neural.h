@@ -6,8 +6,8 @@
 namespace chip {
 
 constexpr u64 kNeuralWrapperAddress = 0x2'2940'0000, kNeuralControlBlockAddress = 0x2'2900'0000;
-constexpr u64 kNeuralPlatformAddress = 0x2'2984'0000, kNeuralPlatformSize = 0x1'0000;
-constexpr u64 kNeuralEngineAddress = 0x2'29C0'0000, kNeuralEngineSize = 0x2'0000;
+constexpr u64 kNeuralPlatformAddress = 0x2'2984'0000, kNeuralPlatformRegistersSize = 0x1'0000;
+constexpr u64 kNeuralEngineAddress = 0x2'29C0'0000, kNeuralEngineRegistersSize = 0x2'0000;
 constexpr u64 kNeuralTimerAddress = 0x2'2916'0000, kNeuralTimerSize = 0x1'0008;
 constexpr u64 kNeuralPowerDomainsAddress = 0x2'3B70'0000, kNeuralPowerDomainsSize = 0x40;
 constexpr u32 kNeuralEngineInterrupt = 0x1'0004, kNeuralDebugInterrupt = 0x1'0006,

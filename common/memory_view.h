@@ -44,6 +44,6 @@ class MemoryView {
 
 // Copies a record from memory that another processor may change at any time.
 template <typename T>
-T copy_once(const T& record) {
+T copy_shared_record(const T& record) {
   return MemoryView(&record, sizeof record).read<T>();
 }

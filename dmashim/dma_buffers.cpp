@@ -79,7 +79,7 @@ void DmaEndpoint::map_next_page(u32 cache_line) {
 
 void ep_dma_page_done(DmaEndpoint* endpoint, PageRecord* page) {
   endpoint->completed_pages_.push(page);
-  request_transfer_work();
+  wake_transfer_thread();
 }
 
 void ep_dma_release_page(DmaEndpoint* endpoint, PageRecord* page) {

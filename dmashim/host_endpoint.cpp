@@ -67,7 +67,7 @@ void ep_reply(HostEndpoint* endpoint, HostMessage request, u32 code, u32 value) 
 }
 
 void ep_reply_error(HostEndpoint* endpoint, HostMessage request, u32 code, u32 value) {
-  if (code == 0 || code > kLastError) KSQ_abort("attempt to send unsupported error %d", code);
+  if (code == 0 || code > kMaxRequestError) KSQ_abort("attempt to send unsupported error %d", code);
   HostMessage reply = host_message(request.endpoint, request.tag, kError, code);
   if (code == kUnknownEndpoint) {
     reply.endpoint = 0;

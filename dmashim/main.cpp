@@ -26,7 +26,7 @@ constexpr u32 kMaxLoggedMessages = 64, kMaxTracedEvents = 1024;
 _ksq_semaphore work;
 
 bool host_msg_callback(void*, u64) {
-  request_transfer_work();
+  wake_transfer_thread();
   return false;  // leave the message in the endpoint's queue
 }
 
@@ -34,7 +34,7 @@ void ep_receive_and_dispatch() {
   if (!host_outbox_has_room()) return;  // take a message only when it can be answered at once
   HostMessage message;
   if (KSQ_mbi_endpoint_receive_msg(kShimMailboxEndpoint, &message.word, 0) != KSQ_ST_OK) return;
-  request_transfer_work();  // further messages may be waiting
+  wake_transfer_thread();  // further messages may be waiting
   find_endpoint(message.endpoint).handle_message(message);
 }
 
@@ -89,7 +89,7 @@ void start_devices() {
   const KSQ_status status = _ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_INIT);
   KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
   KSQ_dev_cjq.set_sleep_allowed(0);
-  KSQ_DEV_WRAPPER_OUTBOX.on_space_available = request_transfer_work;
+  KSQ_DEV_WRAPPER_OUTBOX.on_space_available = wake_transfer_thread;
 }
 
 [[noreturn]] void dmashim_start() {
@@ -102,7 +102,7 @@ void start_devices() {
   ignore(_ksq_power_register_sleep_callback(dmashim_power_callback, nullptr));
   start_devices();
   ignore(KSQ_mbi_endpoint_attach(kShimMailboxEndpoint, host_msg_callback, nullptr));
-  const auto on_start = [](void*) { request_transfer_work(); };
+  const auto on_start = [](void*) { wake_transfer_thread(); };
   ignore(_ksq_mbi_endpoint_watch_start(kShimMailboxEndpoint, on_start, nullptr));
   _ksq_scheduler_init();
   KSQ_enable_all_interrupts();
@@ -121,6 +121,6 @@ void start_devices() {
 }
 }  // namespace
 
-void request_transfer_work() { ignore(KSQ_semaphore_signal(&work)); }
+void wake_transfer_thread() { ignore(KSQ_semaphore_signal(&work)); }
 
 int main() { dmashim_start(); }

@@ -95,7 +95,7 @@ enum RequestError : u32 {
   // so that no buffer of a sequence is left out.
   kNoFreeBuffer = 8,
   kNoSegmentList = 9,
-  kLastError = 9,
+  kMaxRequestError = 9,
 };
 
 enum EndpointState : u32 {  // states of DMA endpoints

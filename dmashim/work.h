@@ -1,4 +1,4 @@
 // Wakes the main loop. May be called from interrupt handlers.
 #pragma once
 
-void request_transfer_work();
+void wake_transfer_thread();

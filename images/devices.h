@@ -24,7 +24,7 @@ consteval Mailbox inbox(u64 wrapper, const chip::MailboxLink& link) {
 }
 consteval Mailbox outbox(const chip::MailboxLink& link) {
   return {{link.peer},
-          {.doorbell_line = chip::link_has_space_interrupt(link.index),
+          {.doorbell_line = chip::link_space_interrupt(link.index),
            .xmt_only = true,
            .remote = true,
            .index = link.index}};

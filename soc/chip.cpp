@@ -89,7 +89,7 @@ void Chip::update_mailbox_lines() {
   interrupts.set_interrupt_line(chip::kInboxInterrupt, mailbox.has_reader_interrupt(0));
   interrupts.set_interrupt_line(chip::kInboxOverflowInterrupt, queues_[0].has_overflowed());
   interrupts.set_interrupt_line(chip::kInboxUnderflowInterrupt, queues_[0].has_underflowed());
-  interrupts.set_interrupt_line(chip::kOutboxNotFullInterrupt, mailbox.has_writer_interrupt(1));
+  interrupts.set_interrupt_line(chip::kOutboxNotFullInterrupt, mailbox.is_writer_interrupt_pending(1));
   interrupts.set_interrupt_line(chip::kOutboxOverflowInterrupt, queues_[1].has_overflowed());
   interrupts.set_interrupt_line(chip::kOutboxUnderflowInterrupt, queues_[1].has_underflowed());
   for (u32 link = 1; link <= kMailboxLinkCount; ++link)
@@ -105,8 +105,8 @@ void Chip::add_devices(const ChipOptions& options) {
   core.add_device(chip::kProbeAddress, chip::kProbeRegistersSize, probe);
   for (const chip::MailboxLink& at : options.links) {
     const auto [link, added] = links_.try_emplace(at.index, queues_[1 + at.index], options.mailbox_depth,
-                                                  interrupts, chip::link_has_space_interrupt(at.index));
-    core.add_device(at.peer_window(), chip::kMailboxSize, link->second.window);
+                                                  interrupts, chip::link_space_interrupt(at.index));
+    core.add_device(at.peer_window_address(), chip::kMailboxSize, link->second.window);
     core.add_device(at.doorbell, 4, link->second.doorbell);
   }
   for (const chip::MemoryWindow& window : options.windows)

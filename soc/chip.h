@@ -33,8 +33,8 @@ struct ChipOptions {
   u64 wrapper = chip::kDisplayWrapperAddress, wrapper_size = chip::kWrapperSize;
   u64 control_block = chip::kDisplayControlBlockAddress;
   u64 power_manager = chip::kPowerManagerAddress, power_manager_size = chip::kPowerManagerSize;
-  std::vector<PowerManager::Range> power_states = {{0x10'0268, 0x10'0278}, {0x10'C000, 0x10'C020}};
-  std::vector<PowerManager::Range> power_configurations = {};
+  std::vector<PowerManager::RegisterRange> power_states = {{0x10'0268, 0x10'0278}, {0x10'C000, 0x10'C020}};
+  std::vector<PowerManager::RegisterRange> power_configurations = {};
   std::vector<chip::MailboxLink> links = {chip::kManagementLink, chip::kAlwaysOnLink};
   // Blocks that only store what is written
   std::vector<chip::MemoryWindow> windows = {std::begin(chip::kDisplayMemoryWindows),

@@ -23,7 +23,7 @@ enum Event : u32 {
   kThresholdReached = 1 << 20,
   kNoAcknowledge = 1 << 21,
   kTimedOut = 1 << 23,
-  kDone = 1 << 27,
+  kTransferDone = 1 << 27,
   kBusy = 1 << 28,
 };
 constexpr u32 kEnabledBit = 1u << 31;
@@ -104,7 +104,7 @@ SequencerLink::Result CommandBus::execute(u32 word, const SerialSettings&, std::
   return {acknowledged, duration};
 }
 
-bool CommandBus::on_no_answer() {
+bool CommandBus::on_nack() {
   raise_events(sequencer_error_);
   return get(kInterruptMask) & sequencer_error_;
 }
@@ -114,7 +114,7 @@ void CommandBus::raise_events(u32 events) {
   chip_.set_interrupt_line(line_, status() & get(kInterruptMask));
 }
 
-void CommandBus::hold_clock(bool on) {
+void CommandBus::hold_clock_low(bool on) {
   clock_held_ = on;
   if (!on && std::exchange(is_waiting_, false)) finish_word();
 }
@@ -123,7 +123,7 @@ void CommandBus::fail_transfer(u32 events) {
   word_done_.cancel();
   is_busy_ = false;
   has_failed_ = true;
-  raise_events(events | kDone);
+  raise_events(events | kTransferDone);
 }
 
 // Sends the next word. The master holds the clock while there is no word, or no room for the bytes that it will
@@ -156,7 +156,7 @@ void CommandBus::finish_word() {
   if (commands_.empty()) events |= kCommandsDone;
   if (word.stop) {
     is_busy_ = false;
-    events |= kDone;
+    events |= kTransferDone;
   }
   raise_events(events);
   continue_transfer();

@@ -26,10 +26,10 @@ class CommandBus : public RegisterStorage, public SequencerLink {
   void write(u64 offset, int width, u64 value) override;
 
   Result execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) override;
-  bool on_no_answer() override;
+  bool on_nack() override;
 
   // Simulate faults on the bus.
-  void hold_clock(bool on);        // stops the master until the clock is released
+  void hold_clock_low(bool on);    // stops the master until the clock is released
   void fail_transfer(u32 events);  // ends the current transfer with these events
 
  private:

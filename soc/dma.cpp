@@ -6,7 +6,7 @@
 
 namespace soc {
 namespace {
-constexpr u64 kChannelSize = 0x80, kFirstChannelOffset = 0x80;
+constexpr u64 kChannelRegistersSize = 0x80, kFirstChannelOffset = 0x80;
 enum Register : u64 { kStatus = 0x08, kStart = 0x14, kEvents = 0x28, kAbort = 0x34 };
 constexpr u32 kRunningStatus = 1 << 20, kDoneEvent = 1 << 7;
 }  // namespace
@@ -33,10 +33,10 @@ void DmaController::check_power_on() const {
 
 u64 DmaController::read(u64 offset, int width) {
   check_power_on();
-  const u64 number = (offset - kFirstChannelOffset) / kChannelSize;
+  const u64 number = (offset - kFirstChannelOffset) / kChannelRegistersSize;
   if (offset < kFirstChannelOffset || number >= kChannelCount) return RegisterStorage::read(offset, width);
   const Channel& channel = channels_[number];
-  switch (offset % kChannelSize) {
+  switch (offset % kChannelRegistersSize) {
     case kStatus: return kRunningStatus * channel.is_running;
     case kEvents: return kDoneEvent * channel.is_done;
     default: return RegisterStorage::read(offset, width);
@@ -46,15 +46,15 @@ u64 DmaController::read(u64 offset, int width) {
 void DmaController::write(u64 offset, int width, u64 value) {
   check_power_on();
   RegisterStorage::write(offset, width, value);
-  const u64 number = (offset - kFirstChannelOffset) / kChannelSize;
+  const u64 number = (offset - kFirstChannelOffset) / kChannelRegistersSize;
   if (offset < kFirstChannelOffset || number >= kChannelCount) return;
   Channel& channel = channels_[number];
-  switch (offset % kChannelSize) {
+  switch (offset % kChannelRegistersSize) {
     case kStart:
       channel.next = value * sizeof(Descriptor);
       channel.is_running = true;
       ++channel.run;
-      start_next(channel);
+      start_next_descriptor(channel);
       return;
     case kAbort:
       channel.is_running = false;
@@ -68,7 +68,7 @@ void DmaController::write(u64 offset, int width, u64 value) {
   }
 }
 
-void DmaController::start_next(Channel& channel) {
+void DmaController::start_next_descriptor(Channel& channel) {
   if (is_stuck) return;
   const auto descriptor = chip_.load<Descriptor>(channel.next);
   const bool copies = descriptor.kind == Descriptor::kCopy;
@@ -90,7 +90,7 @@ void DmaController::finish(Channel& channel, const Descriptor& descriptor) {
   chip_.read_memory(descriptor.source, bytes);
   chip_.write_memory(descriptor.destination, bytes);
   channel.next += sizeof(Descriptor);
-  start_next(channel);
+  start_next_descriptor(channel);
 }
 
 void DmaController::update_interrupt_line() {

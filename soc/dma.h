@@ -30,7 +30,7 @@ class DmaController : public RegisterStorage {
     u32 run = 0;  // distinguishes the current list from an aborted one
   };
 
-  void start_next(Channel& channel);
+  void start_next_descriptor(Channel& channel);
   void finish(Channel& channel, const Descriptor& descriptor);
   void update_interrupt_line();
   void check_power_on() const;

@@ -22,7 +22,7 @@ bool Mailbox::has_reader_interrupt(unsigned queue) const {
   return !queues_[queue]->is_empty() && !(mask_ & non_empty_bit(queue));
 }
 
-bool Mailbox::has_writer_interrupt(unsigned queue) const {
+bool Mailbox::is_writer_interrupt_pending(unsigned queue) const {
   return !queues_[queue]->is_full() && !(mask_ & not_full_bit(queue));
 }
 

@@ -26,7 +26,7 @@ class Mailbox : public Device {
   std::function<void()> on_mask_change;
   // Return whether the interrupt for the reader or the writer of a queue is pending and not masked.
   bool has_reader_interrupt(unsigned queue) const;
-  bool has_writer_interrupt(unsigned queue) const;
+  bool is_writer_interrupt_pending(unsigned queue) const;
 
   void power_off();  // the queues belong to the host as well, so they keep their messages
 

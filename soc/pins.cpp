@@ -16,7 +16,7 @@ union Pin {
   Field32<5, 6> function;
   Field32<16, 18> group;
 };
-enum Mode : u32 {
+enum PinMode : u32 {
   kOutput = 1,
   kHighLevel = 2,
   kLowLevel = 3,

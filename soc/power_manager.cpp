@@ -8,14 +8,14 @@ namespace {
 
 constexpr u64 kConfigurationBusyBit = 1u << 30;
 
-bool contains(const std::vector<PowerManager::Range>& ranges, u64 offset) {
+bool contains(const std::vector<PowerManager::RegisterRange>& ranges, u64 offset) {
   return std::ranges::any_of(ranges,
                              [&](auto& range) { return offset >= range.first && offset <= range.last; });
 }
 
 }  // namespace
 
-PowerManager::PowerManager(std::vector<Range> power_states, std::vector<Range> configurations)
+PowerManager::PowerManager(std::vector<RegisterRange> power_states, std::vector<RegisterRange> configurations)
     : power_states_(std::move(power_states)), configurations_(std::move(configurations)) {}
 
 void PowerManager::connect(u64 offset, std::function<void()> on_power_off,

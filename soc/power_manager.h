@@ -23,13 +23,13 @@ class PowerManager : public RegisterStorage {
     Bit32<11> busy;
     Bit32<31> reset;
   };
-  struct Range {
+  struct RegisterRange {
     u64 first, last;  // offset of the first and the last register
   };
 
   // The ranges contain the power-state registers and the configuration registers. All other registers only store
   // values.
-  PowerManager(std::vector<Range> power_states, std::vector<Range> configurations);
+  PowerManager(std::vector<RegisterRange> power_states, std::vector<RegisterRange> configurations);
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
@@ -45,7 +45,7 @@ class PowerManager : public RegisterStorage {
       u64 offset, std::function<void()> on_power_off, std::function<void()> on_power_on = [] {});
 
  private:
-  std::vector<Range> power_states_, configurations_;
+  std::vector<RegisterRange> power_states_, configurations_;
   std::set<u64> held_;
   struct Block {
     std::function<void()> on_power_off, on_power_on;

@@ -281,7 +281,7 @@ void Sequencer::finish() {
 
 void Sequencer::fail_run(u32 channel) {
   stalled_ = true;
-  if (links_[channel]->on_no_answer()) return;
+  if (links_[channel]->on_nack()) return;
   cancel_run(channel);
   set(kError, u64{4} << channel | (failure_ == Failure::no_answer), 8);
   set(at(channel, kErrorTime), chip_.ticks(), 8);

@@ -27,7 +27,7 @@ class SequencerLink {
 
   // Called when no chip has answered the sequencer. Returns true if the link has raised an interrupt of its own, whose
   // driver must then recover the sequencer. If the result is false, the sequencer reports the error itself.
-  virtual bool on_no_answer() { return false; }
+  virtual bool on_nack() { return false; }
 };
 
 class SpiLink : public SequencerLink {

@@ -34,7 +34,7 @@ void run(const RunOptions& options) {
   host::Session& session = machine->session;
   std::deque<RunObserver> observers;
   RunObserver& observer = observers.emplace_back(*machine, options);
-  run_observed(observers, [&] {
+  run_with_observers(observers, [&] {
     session.start();
     session.run_for(options.seconds * soc::kSecond);
     if (!responds_to_echo(session))

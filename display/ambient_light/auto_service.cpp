@@ -103,7 +103,7 @@ Ref<ZLKObject> LTQAutoService::copyLTQProperty(const ZLKObject& key) {
   ltq_log(kLtqEvents, "%s called for key: %s", __func__, key_to_text(key));
   const LockGuard lock(lock_);
   if (key.isEqualTo(ZLKString("CurrentBrightness")))
-    return ZLKNumber::withNumber(static_cast<u64>(static_cast<s64>(display_nits() * 65536)));
+    return ZLKNumber::withNumber(static_cast<u64>(static_cast<s64>(requested_display_nits() * 65536)));
   if (key.isEqualTo(ZLKString("AODRampHasFinished"))) return ZLKNumber::withNumber(!is_in_transition_);
   return nullptr;
 }
@@ -125,7 +125,7 @@ std::optional<LTQRamp> LTQAutoService::evaluate(float lux, bool is_forced) {
   if (!is_forced && !change.is_visible_change()) return std::nullopt;
   ltq_log(kLtqEvents, "Current Lux: %d, Update BRT: %d/1000 to %d/1000, forced:%d\n", static_cast<int>(lux),
           thousandths(current_nits()), thousandths(target_nits_), is_forced);
-  const float noticed = brightness_level(target_nits_) - brightness_level(display_nits());
+  const float noticed = brightness_level(target_nits_) - brightness_level(requested_display_nits());
   LTQRamp ramp = make_ramp(ramp_seconds(noticed), "autobrightness ramp");
   ramp.step = [this](float, u64 remaining) {
     if (!remaining) reset_ramp();
@@ -167,10 +167,10 @@ bool LTQAutoService::has_automatic_ramp() const {
   return ramp_end_ && !is_in_transition_;
 }
 
-float LTQAutoService::current_nits() const { return ramp_end_.value_or(display_nits()); }
+float LTQAutoService::current_nits() const { return ramp_end_.value_or(requested_display_nits()); }
 
 LTQRamp LTQAutoService::make_ramp(float seconds, const char* name) {
-  const float from = display_nits();
+  const float from = requested_display_nits();
   const u64 duration = static_cast<u64>(seconds * 1'000'000);
   const float frequency =
       ramp_steps_per_second((target_nits_ - from) / (static_cast<float>(duration) / 1'000'000));

@@ -57,14 +57,14 @@ struct LightSample {
 struct Rectangle {
   u32 x, y, width, height;
 };
-constexpr u32 kMaxRectangles = 16;
+constexpr u32 kMaxContentRectangles = 16;
 
 struct LightStatisticsRecord {
   u32 rectangles_used;
-  u32 calibration_dbv;          // brightness value of the panel when the weights were measured
-  s32 weights[kMaxRectangles];  // weight of each rectangle, with 16 fractional bits
+  u32 calibration_dbv;                 // brightness value of the panel when the weights were measured
+  s32 weights[kMaxContentRectangles];  // weight of each rectangle, with 16 fractional bits
   u32 colours[3];
-  Rectangle rectangles[kMaxRectangles];
+  Rectangle rectangles[kMaxContentRectangles];
 };
 static_assert(sizeof(LightStatisticsRecord) == 340);
 

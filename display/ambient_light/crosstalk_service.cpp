@@ -62,7 +62,7 @@ class LTQXTalkService : public LTQService {
   }
 
   void configure(const LTQ::LightStatisticsRecord& record) {
-    if (record.rectangles_used > LTQ::kMaxRectangles) {
+    if (record.rectangles_used > LTQ::kMaxContentRectangles) {
       zlk_log(kLogErrors, "%u rectangles are more than there are", record.rectangles_used);
       return;
     }

@@ -46,7 +46,7 @@ void LTQRootService::step() {
   }
   // If another client has changed the brightness since the last step, an automatic ramp ends. A transition that the
   // host has requested continues.
-  if (display_nits() != shown_nits_ && auto_service_->has_automatic_ramp()) {
+  if (requested_display_nits() != shown_nits_ && auto_service_->has_automatic_ramp()) {
     end_ramps();
     return;
   }

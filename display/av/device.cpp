@@ -100,7 +100,7 @@ LinkRecord& PYXAVDevice::update_pixel_clock(LinkRecord& link) {
 template <typename Step>
 IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 command, Step step) {
   return getWorkloop()->runAction([&] {
-    const AVSubject subject = command == kAvUpdateLink ? kAvLinkUpdates : kAvLinks;
+    const AVLogSubject subject = command == kAvUpdateLink ? kAvLinkUpdates : kAvLinks;
     IoStatus status = IoStatus::no_device;
     if (command != kAvStartLink || !is_terminating()) {
       const char* const kind = PYXAV::element_kind_name(link.kind);
@@ -181,10 +181,10 @@ IoStatus PYXAVDevice::getInfoFrame(InfoFrame& frame) {
 }
 
 // Returns the compression capabilities of the device, of the controller, or those that both support.
-CompressionCapabilities PYXAVDevice::getDSCCapabilities(Side side) const {
+CompressionCapabilities PYXAVDevice::getDSCCapabilities(LinkEnd side) const {
   constexpr u16 kCommonFlags = 0xE7F;
   const CompressionCapabilities own{}, its = controller_->getDSCCapabilities();
-  if (side != Side::both) return side == Side::device ? own : its;
+  if (side != LinkEnd::both) return side == LinkEnd::device ? own : its;
   return {.version = std::min(own.version, its.version),
           .flags = static_cast<u16>(own.flags & its.flags & kCommonFlags),
           .line_buffer_depth = std::min(own.line_buffer_depth, its.line_buffer_depth),

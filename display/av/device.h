@@ -55,13 +55,13 @@ class PYXAVDevice : public SharedLinkService, public PYXAVDelegate, public Regis
   // removed.
   void notifyRemoved(const SinkTopology& topology) { controller_->deviceRemoved(*this, topology); }
   IoStatus getDisplayAsleep(bool& is_asleep) { return controller_->getDisplayAsleep(is_asleep); }
-  enum class Side : u32 { device = 1, controller = 2, both = 3 };
-  CompressionCapabilities getDSCCapabilities(Side side) const;
+  enum class LinkEnd : u32 { device = 1, controller = 2, both = 3 };
+  CompressionCapabilities getDSCCapabilities(LinkEnd side) const;
   u32 getTransport() const { return controller_->getTransport(); }
   u32 getLocation() const override { return controller_->getLocation(); }
   u32 getUnit() const override { return controller_->getUnit(); }
   virtual IoStatus enableWorkarounds(const void*) { return IoStatus::unsupported; }
-  virtual bool has_link_per_slice() const {
+  virtual bool has_link_per_picture_slice() const {
     return false;
   }  // whether each slice of a picture has its own link
   bool isCECEnabled() const { return controller_->isCECEnabled(); }

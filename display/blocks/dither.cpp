@@ -7,7 +7,7 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kPhasesRegister = 0x8'0000, kControlRegister = 0x8'0004, kSizeRegister = 0x8'000C,
+constexpr u32 kPhasesRegister = 0x8'0000, kControlRegister = 0x8'0004, kPictureSizeRegister = 0x8'000C,
               kModeRegister = 0x8'0010, kOutputWidthRegister = 0x8'0014, kCounterHoldRegister = 0x8'0018,
               kStatusRegister = 0x8'001C, kOutputFormatRegister = 0x8'1000;
 // Registers of unit 0. Those of unit 1 have an offset of 0x1000.
@@ -69,7 +69,7 @@ void UPBlock_Dither_v3::write_register(u32 offset, u32 value) {
 bool UPBlock_Dither_v3::did_boot() {
   panel_bits_ = pipe.read_node_u32("display-panel-bit-depth", 8);
   for (RegisterBank& bank : banks_) stream.read(bank.base, bank.words);
-  is_wide_ = (reg_addr(kSizeRegister) & 0xFFFF) >= kMinWidePanelWidth || pipe.is_external_link;
+  is_wide_ = (reg_addr(kPictureSizeRegister) & 0xFFFF) >= kMinWidePanelWidth || pipe.is_external_link;
   for (u32 i = 0; i < kUnitCount; ++i) {
     const u32 unit = i * kUnitRegisterStride, period = reg_addr(kPeriodRegister + unit),
               seed = reg_addr(kSeedRegister + unit);
@@ -87,7 +87,7 @@ void UPBlock_Dither_v3::mark_all_registers_dirty() {
   UPBlock::mark_all_registers_dirty();
 }
 
-void UPBlock_Dither_v3::program_control(bool is_enabled) {
+void UPBlock_Dither_v3::program_control_register(bool is_enabled) {
   u32 control = reg_addr(kControlRegister) & ~(kEnabledBit | kNarrowPanelBit);
   if (!is_wide_) control |= kNarrowPanelBit;
   if (is_enabled) control |= kEnabledBit;
@@ -113,13 +113,14 @@ void UPBlock_Dither_v3::program_modes() {
 GXVStatus UPBlock_Dither_v3::program_frame(const SwapRequest&, bool is_passthrough) {
   const bool bypass_changed = std::exchange(was_bypassed_, is_passthrough) != is_passthrough;
   if (std::exchange(settings_changed, false) || bypass_changed)
-    program_control(is_requested_ && !is_passthrough);
+    program_control_register(is_requested_ && !is_passthrough);
   if (!(reg_addr(kControlRegister) & kEnabledBit)) return GXV_OK;
   if (std::exchange(needs_full_program, false)) write_register(kCounterHoldRegister, held);
   if (std::exchange(needs_modes_, false)) program_modes();
   if (std::exchange(needs_banks_, false))
     for (const RegisterBank& bank : banks_) stream.write(bank.base, bank.words);
-  if (std::exchange(needs_size_, false)) stream.write(kSizeRegister, {&reg_addr(kSizeRegister), 1});
+  if (std::exchange(needs_size_, false))
+    stream.write(kPictureSizeRegister, {&reg_addr(kPictureSizeRegister), 1});
   return GXV_OK;
 }
 
@@ -154,7 +155,7 @@ GXVStatus UPBlock_Dither_v3::program_active_region(const ActiveRegion& region) {
 u32 UPBlock_Dither_v3::read_status() { return stream.read<WordRegister<kStatusRegister>>().word; }
 
 void UPBlock_Dither_v3::set_size(u32 width, u32 height) {
-  reg_addr(kSizeRegister) = (width & 0xFFFF) | height << 16;
+  reg_addr(kPictureSizeRegister) = (width & 0xFFFF) | height << 16;
   needs_size_ = true;
 }
 

@@ -45,7 +45,7 @@ class UPBlock_Dither_v3 final : public UPBlock {
   u32& reg_addr(u32 offset);  // returns the copy of a register in `banks_`
   const u32& reg_addr(u32 offset) const { return const_cast<UPBlock_Dither_v3*>(this)->reg_addr(offset); }
   void write_register(u32 offset, u32 value);
-  void program_control(bool is_enabled);
+  void program_control_register(bool is_enabled);
   void program_modes();
 
   std::array<RegisterBank, 4> banks_{{{0x8'0000, std::vector<u32>(8)},

@@ -5,8 +5,8 @@
 
 namespace GXV {
 namespace {
-constexpr const char* kFilterBootArguments[] = {"gxv_piotr_f0", "gxv_piotr_f1", "gxv_piotr_f2",
-                                                "gxv_piotr_f3"};
+constexpr const char* kTraceFilterBootArguments[] = {"gxv_piotr_f0", "gxv_piotr_f1", "gxv_piotr_f2",
+                                                     "gxv_piotr_f3"};
 constexpr const char* kTraceMaskBootArgumentNames[] = {"gxv_piotr_m0", "gxv_piotr_m1", "gxv_piotr_m2",
                                                        "gxv_piotr_m3"};
 }  // namespace
@@ -27,7 +27,7 @@ bool RegisterTrace::read(Read read) {
         figures[i] |= figure;
       }
   };
-  read_all(found.filters, "gxv_piotr_f_all", kFilterBootArguments);
+  read_all(found.filters, "gxv_piotr_f_all", kTraceFilterBootArguments);
   read_all(found.masks, "gxv_piotr_m_all", kTraceMaskBootArgumentNames);
   if (is_found) *this = found;
   return is_found;

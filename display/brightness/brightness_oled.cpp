@@ -41,7 +41,7 @@ bool BrightnessUtil::processWhitepointCorrectionTable2(u32, u32*, u32) {
 }
 
 bool BrightnessOLED::start(ZLKService* provider) {
-  const auto calibration = read_node_calibration();
+  const auto calibration = read_calibration_properties();
   set_calibration(calibration);
   if (calibration) {
     ltq_log(kLtqEvents, "Backlight calibration: dbvMin = %d, dbvMax = %d, panelGamma = %d, nitsMax = %d",
@@ -59,7 +59,7 @@ bool BrightnessOLED::start(ZLKService* provider) {
   return ZLKService::start(provider);
 }
 
-std::optional<OledCalibration> BrightnessOLED::read_node_calibration() const {
+std::optional<OledCalibration> BrightnessOLED::read_calibration_properties() const {
   OledCalibration calibration{};
   u32 missing = 0;
   for (const CalibrationKey& key : kCalibrationKeys) {

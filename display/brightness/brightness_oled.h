@@ -34,7 +34,7 @@ class BrightnessOLED : public BrightnessUtil {
 
   std::optional<OledCalibration> calibration() const;
   void set_calibration(const std::optional<OledCalibration>& calibration);
-  std::optional<OledCalibration> read_node_calibration() const;
+  std::optional<OledCalibration> read_calibration_properties() const;
   void report(float nits, u32 dbv);
 
   _ksq_lock reload_lock_;  // held while data of the host are loaded; conversions can continue

@@ -9,7 +9,7 @@ namespace {
 constexpr const char *kMeasuredBrightnessKey = "OLED-backlight-calibration",
                      *kWhitePointsKey = "display-backlight-compensation";
 
-Ref<ZLKData> read_stored_data(const char* key, const char* function) {
+Ref<ZLKData> read_data_property(const char* key, const char* function) {
   const auto data = _ZLKDynamicCast<ZLKData>(PYXExpert::instance()->getPropertyByName(key));
   if (data)
     ltq_log(kLtqEvents, "%s: %s length=%zu\n", function, key, std::size_t{data->getLength()});
@@ -32,7 +32,7 @@ void BrightnessOLED::message(u32 type, u64 argument, ZLKService&) {
 }
 
 void BrightnessOLED::loadCalibration() {
-  const auto data = read_stored_data(kMeasuredBrightnessKey, __func__);
+  const auto data = read_data_property(kMeasuredBrightnessKey, __func__);
   if (!data || data->getLength() == 0) return;
   auto known = calibration();
   const auto measured = read_measured_brightness(data->bytes());
@@ -52,7 +52,7 @@ void BrightnessOLED::loadCalibration() {
 }
 
 void BrightnessOLED::loadAndExportWhitepointCorrectionTable2() {
-  const auto data = read_stored_data(kWhitePointsKey, __func__);
+  const auto data = read_data_property(kWhitePointsKey, __func__);
   if (!data) {
     exportWhitepointCorrectionTable2({});
     return;

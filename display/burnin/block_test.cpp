@@ -434,7 +434,7 @@ TEST_F(BurnInBlockTest, UsesTheBrightnessAtTheTimeOfThePicture) {
   show();
   sleep_for(100'000'000);
   block.set_level(40 << 16);
-  _ksq_thread_set_base_priority(nullptr, kTestPriority);
+  _ksq_thread_set_base_priority(nullptr, kTestThreadPriority);
   settle();
   BicExposure::SbimRecord sum{};
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), CallStatus());

@@ -7,7 +7,8 @@
 
 void BicExposure::init() { worker_ = UPAsynchronousScheduler::create("gxv_bics", 4096, 10); }
 
-bool BicExposure::alloc_captures(const std::array<u32, 3>& widths, u32 height, MemBlockAllocator* block) {
+bool BicExposure::alloc_frame_captures(const std::array<u32, 3>& widths, u32 height,
+                                       MemBlockAllocator* block) {
   constexpr u32 kAlignment = 128;
   widths_ = widths;
   height_ = height;

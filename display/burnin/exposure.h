@@ -23,7 +23,7 @@ class BicExposure {
   explicit BicExposure(Owner& owner) : owner_(owner) {}
   void init();  // starts the worker
 
-  bool alloc_captures(const std::array<u32, 3>& widths, u32 height, MemBlockAllocator* block);
+  bool alloc_frame_captures(const std::array<u32, 3>& widths, u32 height, MemBlockAllocator* block);
   GXVStatus alloc_main_exposure_sums(bool is_wide);
 
   // Adds the captured frame to the sums; it was displayed for `seconds`. Returns GXV_NOT_READY if the previous frame is

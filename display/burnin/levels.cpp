@@ -5,7 +5,7 @@
 #include <span>
 
 namespace {
-float interpolate_curve(const BicParams::LevelCurve& curve, double level) {
+float interpolate_curve(const BicParams::BrightnessLevelCurve& curve, double level) {
   const double place = level * 65536;
   u32 i = 0;
   while (i < curve.levels.size() - 1 && curve.levels[i + 1] <= place) ++i;

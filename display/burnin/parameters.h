@@ -11,7 +11,7 @@
 struct BicParams {
   using ValuePerColour = std::array<float, 3>;
   using Polynomial = std::array<float, 7>;  // coefficients, beginning with the constant
-  struct LevelCurve {                       // interpolated between points; levels are 16.16 numbers
+  struct BrightnessLevelCurve {             // interpolated between points; levels are 16.16 numbers
     std::array<u32, 16> levels;
     std::array<float, 16> values;
   };
@@ -52,7 +52,7 @@ struct BicParams {
   u32 band_count;
   ValuePerColour channel_scale;  // 0: same as 1
   ValuePerColour picture_share;  // contribution of each colour to the brightness of white; their sum is 1
-  LevelCurve level_factor, level_coefficients;
+  BrightnessLevelCurve level_factor, level_coefficients;
 };
 
 // Returns the parameters of a panel type, or the first ones if the type is unknown.

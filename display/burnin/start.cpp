@@ -95,7 +95,7 @@ bool UPBlock_BICS_v4::alloc_early_buffers() {
   if (!memory_) log_error("GXV BICS %s: no MemBlockAllocator found\n", "alloc_buffers");
   const auto [widths, height] = compute_striping();
   MemBlockAllocator* const block = memory_ ? &*memory_ : nullptr;
-  if (!exposure_.alloc_captures(widths, height, block) ||
+  if (!exposure_.alloc_frame_captures(widths, height, block) ||
       !pool_.init(widths, height, params_->sample_bits, block))
     return false;
   dirty_ |= kCaptureAddresses;

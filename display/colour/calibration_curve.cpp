@@ -27,7 +27,7 @@ TransferCurve calibration_curve(std::vector<double> positions, std::span<const L
   };
 }
 
-TransferCurve calibration_curve(const CalibrationProvider& provider) {
+TransferCurve calibration_curve(const CurveCalibrationProvider& provider) {
   const auto [pairs, count] = provider.get_engamma_layout();
   std::vector<double> positions(count);
   if (!count || !provider.fill_sample_positions(positions)) return nullptr;

@@ -4,7 +4,7 @@
 
 #include "display/colour/curve_lut.h"
 
-class CalibrationProvider {
+class CurveCalibrationProvider {
  public:
   // The calibration curve has `positions` points. `pairs` contains the values of some of these points; the values of
   // the others are interpolated.
@@ -17,9 +17,10 @@ class CalibrationProvider {
   virtual bool fill_sample_positions(std::span<double> positions) const = 0;
 
  protected:
-  ~CalibrationProvider() = default;
+  ~CurveCalibrationProvider() = default;
 };
 
 // Interpolates linearly between ascending positions. Outside of them, the curve is constant.
 TransferCurve calibration_curve(std::vector<double> positions, std::span<const LutKnot> pairs);
-TransferCurve calibration_curve(const CalibrationProvider& provider);  // empty if there is no calibration
+TransferCurve calibration_curve(
+    const CurveCalibrationProvider& provider);  // empty if there is no calibration

@@ -52,7 +52,7 @@ const CompensationTable& TemperatureCompensator::table_for_test() const {
 
 bool TemperatureCompensator::load() {
   constexpr TableVersion kVersions[] = {
-      {1, TableFormat::gains}, {2, TableFormat::gains_with_range}, {3, TableFormat::grid}};
+      {1, TableFormat::gains}, {2, TableFormat::gains_with_key_range}, {3, TableFormat::grid}};
   const bool is_measured = setup_table("display-temp-compensation", kVersions);
   prepare_new_table();
   on_table_changed();

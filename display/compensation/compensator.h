@@ -28,7 +28,7 @@ class CompensatorClientAdapter final : public CompensatorClient {
 };
 
 // The formats of compensation tables. Each property has its own version numbers, which are mapped to these formats.
-enum class TableFormat : u8 { gains, gains_with_range, grid, one_value_per_entry };
+enum class TableFormat : u8 { gains, gains_with_key_range, grid, one_value_per_entry };
 struct TableVersion {
   u32 version;
   TableFormat format;

@@ -26,7 +26,7 @@ struct TempCompRecord {
     struct {
       u32 rows;
       s32 row_key;
-      CompensationTable::Range range;
+      CompensationTable::KeyRange range;
       CompensationEntries entries;
       u32 count, reserved, selected_row;
       // Temperatures of the panel's four quarters. In version 4 of the record, only the first value is used, for the
@@ -42,7 +42,7 @@ struct TempComp2DRecord {
   u32 version;
   u8 parts;
   u8 reserved[3];
-  CompensationTable::Range range;
+  CompensationTable::KeyRange range;
   CompensationEntries entries;
   u32 count;
   u8 is_active;  // read-only

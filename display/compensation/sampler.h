@@ -13,7 +13,7 @@ class GainSampler {
   // `step` is the distance between two entries of the hardware's table, in the unit of `position`.
   explicit GainSampler(u32 step = 0) : step_(step) {}
 
-  void set_step(u32 step) { step_ = step; }
+  void set_entry_spacing(u32 step) { step_ = step; }
   Words sample(const CompensationTable& table);  // from now on, position() converts keys of this table
   s32 table_key_to_position(s32 key) const;
 

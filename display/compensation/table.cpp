@@ -6,12 +6,12 @@
 CompensationTable::CompensationTable(std::span<const Entry> entries)
     : CompensationTable(entries, {entries.front().key, entries.back().key}) {}
 
-CompensationTable::CompensationTable(std::span<const Entry> entries, const Range& range)
+CompensationTable::CompensationTable(std::span<const Entry> entries, const KeyRange& range)
     : CompensationTable(entries, 1, range) {
   row_keys_.clear();
 }
 
-CompensationTable::CompensationTable(std::span<const Entry> entries, u32 rows, const Range& range)
+CompensationTable::CompensationTable(std::span<const Entry> entries, u32 rows, const KeyRange& range)
     : keys_(entries.size()), row_keys_(rows), gains_(rows * entries.size()), range_(range) {
   for (u32 row = 0; row < rows; ++row) set_grid_row(row, 0, entries);
 }
@@ -101,7 +101,7 @@ std::span<const CompensationTable::Entry> used_entries(HostTableEntries entries,
 }
 
 std::unique_ptr<CompensationTable> make_table_from_entries(
-    HostTableEntries entries, u32 count, const std::optional<CompensationTable::Range>& range) {
+    HostTableEntries entries, u32 count, const std::optional<CompensationTable::KeyRange>& range) {
   constexpr u32 kMin = 2;
   const auto table = used_entries(entries, count);
   if (table.size() < kMin) return nullptr;
@@ -110,7 +110,7 @@ std::unique_ptr<CompensationTable> make_table_from_entries(
 }
 
 std::unique_ptr<CompensationTable> make_grid_table(HostTableEntries entries, u32 count, s32 row_key, u32 rows,
-                                                   const CompensationTable::Range& range) {
+                                                   const CompensationTable::KeyRange& range) {
   const auto first_row = used_entries(entries, count);
   if (first_row.empty() || rows < 1 || rows > CompensationTable::kMaxRows) return nullptr;
   auto table = std::make_unique<CompensationTable>(first_row, rows, range);

@@ -19,7 +19,7 @@ class CompensationTable {
     s32 key;
     ColourGains gains;
   };
-  struct Range {
+  struct KeyRange {
     s32 lowest_key, highest_key;
     s32 lowest_value = -(2 << 16), highest_value = 2 << 16;  // not used
     u32 scale = 0x1'0000;
@@ -32,9 +32,9 @@ class CompensationTable {
   }
 
   explicit CompensationTable(std::span<const Entry> entries);
-  CompensationTable(std::span<const Entry> entries, const Range& range);
+  CompensationTable(std::span<const Entry> entries, const KeyRange& range);
   // All rows get the same entries.
-  CompensationTable(std::span<const Entry> entries, u32 rows, const Range& range);
+  CompensationTable(std::span<const Entry> entries, u32 rows, const KeyRange& range);
 
   // Sets the gains of a row, and the `key` by which select_row() finds it. The keys of `entries` replace those of all
   // rows.
@@ -47,7 +47,7 @@ class CompensationTable {
   s32 row_key(u32 row) const { return row_keys_[row]; }
   Entry entry(u32 index) const;  // returns an entry of the selected row
   Entry cell(u32 row, u32 index) const { return {keys_[index], gains_[row * entry_count() + index]}; }
-  const Range& range() const { return range_; }
+  const KeyRange& range() const { return range_; }
 
   ColourGains lookup_interpolated(s32 key) const;
 
@@ -66,7 +66,7 @@ class CompensationTable {
   std::vector<s32> keys_, row_keys_;
   std::vector<ColourGains> gains_;     // gains of all entries, row by row
   std::vector<ColourGains> measured_;  // `gains_` before normalize_by_matrix(); empty until it is called
-  Range range_;
+  KeyRange range_;
   Position row_{};
   s32 row_key_ = 0;
 };
@@ -76,6 +76,6 @@ class CompensationTable {
 using HostTableEntries = std::span<const CompensationTable::Entry, CompensationTable::kMaxEntries>;
 std::span<const CompensationTable::Entry> used_entries(HostTableEntries entries, u32 count);
 std::unique_ptr<CompensationTable> make_table_from_entries(
-    HostTableEntries entries, u32 count, const std::optional<CompensationTable::Range>& range = {});
+    HostTableEntries entries, u32 count, const std::optional<CompensationTable::KeyRange>& range = {});
 std::unique_ptr<CompensationTable> make_grid_table(HostTableEntries entries, u32 count, s32 row_key, u32 rows,
-                                                   const CompensationTable::Range& range);
+                                                   const CompensationTable::KeyRange& range);

@@ -7,7 +7,7 @@
 
 namespace {
 using Words = std::span<const u32>;
-using Table = std::unique_ptr<CompensationTable>;
+using TablePointer = std::unique_ptr<CompensationTable>;
 using TableEntry = CompensationTable::Entry;
 
 // Accepts both byte orders. The version shows which one is used.
@@ -26,11 +26,11 @@ ColourGains read_fixed_2_30_gains(Words words) {
   return {fixed_2_30_to_16_16(words[0]), fixed_2_30_to_16_16(words[1]), fixed_2_30_to_16_16(words[2])};
 }
 
-Table make_table(std::span<const TableEntry> entries) {
+TablePointer make_table(std::span<const TableEntry> entries) {
   return CompensationTable::is_valid_table(entries) ? std::make_unique<CompensationTable>(entries) : nullptr;
 }
 
-Table read_gains(Words words) {
+TablePointer read_gains(Words words) {
   if (words.size() < 4 || words.size() % 4) return nullptr;
   std::vector<TableEntry> entries;
   for (; !words.empty(); words = words.subspan(4))
@@ -38,7 +38,7 @@ Table read_gains(Words words) {
   return make_table(entries);
 }
 
-Table read_one_value_per_entry(Words words) {
+TablePointer read_one_value_per_entry(Words words) {
   if (words.empty() || words.size() % 2) return nullptr;
   std::vector<TableEntry> entries;
   for (; !words.empty(); words = words.subspan(2))
@@ -47,14 +47,14 @@ Table read_one_value_per_entry(Words words) {
 }
 
 constexpr u32 kRangeWordCount = 6;
-CompensationTable::Range read_range(Words words) {
+CompensationTable::KeyRange read_range(Words words) {
   const auto at = [&](u32 i) { return static_cast<s32>(words[i]); };
   return {at(0), at(1), at(4), at(3), words[2]};
 }
 
-Table read_gains_with_range(Words words) {
+TablePointer read_gains_with_key_range(Words words) {
   if (words.size() < kRangeWordCount + 4 || (words.size() - kRangeWordCount) % 4) return nullptr;
-  const CompensationTable::Range range = read_range(words);
+  const CompensationTable::KeyRange range = read_range(words);
   std::vector<TableEntry> entries;
   for (words = words.subspan(kRangeWordCount); !words.empty(); words = words.subspan(4))
     entries.push_back({static_cast<s32>(words[0]), read_fixed_2_30_gains(words.subspan(1))});
@@ -62,7 +62,7 @@ Table read_gains_with_range(Words words) {
                                                     : nullptr;
 }
 
-Table read_grid(Words words) {
+TablePointer read_grid(Words words) {
   constexpr u32 kHeader = kRangeWordCount + 2;
   if (words.size() < 13) return nullptr;
   const u64 rows = words[6], columns = words[7];
@@ -82,7 +82,8 @@ Table read_grid(Words words) {
 }
 }  // namespace
 
-Table TableCompensator::new_from_data(std::span<const u8> data, std::span<const TableVersion> versions) {
+TablePointer TableCompensator::new_from_data(std::span<const u8> data,
+                                             std::span<const TableVersion> versions) {
   constexpr u32 kMin = 20;
   if (data.size() < kMin || data.size() % sizeof(u32)) return nullptr;
   const std::vector<u32> words = to_native_words(data);
@@ -91,7 +92,7 @@ Table TableCompensator::new_from_data(std::span<const u8> data, std::span<const 
   const Words content = Words(words).subspan(1);
   switch (found->format) {
     case TableFormat::gains: return read_gains(content);
-    case TableFormat::gains_with_range: return read_gains_with_range(content);
+    case TableFormat::gains_with_key_range: return read_gains_with_key_range(content);
     case TableFormat::grid: return read_grid(content);
     case TableFormat::one_value_per_entry: return read_one_value_per_entry(content);
   }

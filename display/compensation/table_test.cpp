@@ -8,7 +8,7 @@
 namespace {
 constexpr u32 kOne = 0x1'0000;
 constexpr TableVersion kVersions[] = {{1, TableFormat::gains},
-                                      {2, TableFormat::gains_with_range},
+                                      {2, TableFormat::gains_with_key_range},
                                       {3, TableFormat::grid},
                                       {4, TableFormat::one_value_per_entry}};
 
@@ -27,11 +27,11 @@ TEST(CompensationTable, LoadsAllFourFormatsOfFactoryData) {
     EXPECT_EQ(table->entry(1).key, 20);
     EXPECT_EQ(table->entry(1).gains, (ColourGains{4, 5, 6}));
   }
-  const auto gains_with_range = read({2, 5, 50, 0x8000, 9, 8, 0, 10, 1u << 30, 1u << 29, 3u << 29});
-  ASSERT_TRUE(gains_with_range);
-  EXPECT_EQ(gains_with_range->entry(0).gains, (ColourGains{kOne, kOne / 2, kOne * 3 / 2}));
-  EXPECT_EQ(gains_with_range->range().highest_value, 9);
-  EXPECT_EQ(gains_with_range->range().scale, 0x8000u);
+  const auto gains_with_key_range = read({2, 5, 50, 0x8000, 9, 8, 0, 10, 1u << 30, 1u << 29, 3u << 29});
+  ASSERT_TRUE(gains_with_key_range);
+  EXPECT_EQ(gains_with_key_range->entry(0).gains, (ColourGains{kOne, kOne / 2, kOne * 3 / 2}));
+  EXPECT_EQ(gains_with_key_range->range().highest_value, 9);
+  EXPECT_EQ(gains_with_key_range->range().scale, 0x8000u);
 
   std::vector<u32> grid{3, 0, 99, kOne, 0, 0, 0, 2, 2, 10, 20};
   for (const u32 row : {100u, 200u}) {

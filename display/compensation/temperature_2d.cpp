@@ -12,7 +12,7 @@ std::span<const u32> TemperatureCompensator2D::axis(u32 which) const {
   }
 }
 
-TemperatureCompensator2D::Centre TemperatureCompensator2D::centre() const {
+TemperatureCompensator2D::GridCentre TemperatureCompensator2D::centre() const {
   const auto& range = table().range();
   const s32 temperature = grid_[middle_row_][middle_column_];
   const s32 known = std::clamp(temperature, range.lowest_key, std::max(range.lowest_key, range.highest_key));
@@ -22,7 +22,7 @@ TemperatureCompensator2D::Centre TemperatureCompensator2D::centre() const {
 // Returns the temperature with which the table is used for a part of the panel. The difference between the part and the
 // panel's centre is multiplied by the scale of the table. Then the temperature of the centre, limited to the range of
 // the table, is added.
-s32 TemperatureCompensator2D::scale_temperature_for_table(s32 temperature, const Centre& centre) const {
+s32 TemperatureCompensator2D::scale_temperature_for_table(s32 temperature, const GridCentre& centre) const {
   const s64 here = s64{temperature} + centre.offset;
   const __int128 lost_scale = 0x1'0000 - s64{table().range().scale};
   const s64 lost = static_cast<s64>(lost_scale * (here - centre.temperature) >> 16);
@@ -30,7 +30,7 @@ s32 TemperatureCompensator2D::scale_temperature_for_table(s32 temperature, const
 }
 
 void TemperatureCompensator2D::convert_grid_to_table_temperatures() {
-  const Centre middle = centre();
+  const GridCentre middle = centre();
   for (auto& row : grid_)
     for (s32& cell : row) cell = scale_temperature_for_table(cell, middle);
 }

@@ -25,15 +25,15 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
 
  private:
   using Bounds = std::array<u32, kCellBoundaryCount>;
-  struct Centre {
+  struct GridCentre {
     s64 offset;
     s32 temperature;
   };
 
   void set_bounds(Bounds& bounds, const u32 (&new_bounds)[kCellBoundaryCount], u32 size, bool logs_error);
   void on_table_changed() override;
-  Centre centre() const;
-  s32 scale_temperature_for_table(s32 temperature, const Centre& centre) const;
+  GridCentre centre() const;
+  s32 scale_temperature_for_table(s32 temperature, const GridCentre& centre) const;
   void convert_grid_to_table_temperatures();
 
   std::array<std::array<s32, kCellsPerSide>, kCellsPerSide>

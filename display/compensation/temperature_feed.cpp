@@ -6,7 +6,7 @@
 #include "display/library/log.h"
 
 namespace {
-constexpr u32 kCellCount = TempComp2DRecord::kCellsPerSide * TempComp2DRecord::kCellsPerSide;
+constexpr u32 kTemperatureCellCount = TempComp2DRecord::kCellsPerSide * TempComp2DRecord::kCellsPerSide;
 s32 to_fixed_point(float degrees) { return static_cast<s32>(degrees * 65536); }
 }  // namespace
 
@@ -65,7 +65,8 @@ GXVStatus TemperatureFeed::send_temperature(std::optional<float> degrees) {
 void TemperatureFeed::send_grid() {
   auto record = std::make_unique<TempComp2DRecord>();
   if (is_fixed_)
-    std::ranges::fill_n(&record->temperatures[0][0], kCellCount, to_fixed_point(kTypicalTemperature));
+    std::ranges::fill_n(&record->temperatures[0][0], kTemperatureCellCount,
+                        to_fixed_point(kTypicalTemperature));
   else if (!thermometer_.read_grid(*record))
     return;
   record->version = 1;
@@ -75,8 +76,8 @@ void TemperatureFeed::send_grid() {
     return std::abs(now - before) >= kMinTemperatureChange;
   };
   u32 same = 0;
-  while (last_sent_grid_ && same < kCellCount && !differs(same)) ++same;
-  if (same == kCellCount) return;
+  while (last_sent_grid_ && same < kTemperatureCellCount && !differs(same)) ++same;
+  if (same == kTemperatureCellCount) return;
   static_cast<void>(parts_.set_record(*record));
   last_sent_grid_ = std::move(record);
 }

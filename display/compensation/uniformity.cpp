@@ -15,7 +15,7 @@ void UniformityCompensator::set_hardware_active(bool on) {
 
 // Corrects the positions at which the parts of the panel end (`bounds`): they must increase, and the last one must be
 // the edge of the panel.
-void UniformityCompensator::correct_bounds(Axis& axis, u32 size) const {
+void UniformityCompensator::repair_bounds(Axis& axis, u32 size) const {
   auto& [bounds, steps] = axis;
   u32 last = 0;
   while (last < bounds.size() && (last == 0 || bounds[last] > bounds[last - 1]) && bounds[last] < size)
@@ -35,8 +35,8 @@ GXVStatus UniformityCompensator::set(bool enable, Grid grid) {
   is_enabled_ = enable;
   if (enable) {
     if (grid.size < 2 || grid.size > kMaxCellsPerSide) return GXV_INVALID;
-    correct_bounds(grid.columns, pipe_.width);
-    correct_bounds(grid.rows, pipe_.height);
+    repair_bounds(grid.columns, pipe_.width);
+    repair_bounds(grid.rows, pipe_.height);
     grid_ = std::move(grid);
   }
   changed();
@@ -112,8 +112,8 @@ GXVStatus UniformityCompensator::set_v1(const UniformityRecord& record, u64 page
     const auto& bounds = reinterpret_cast<const GridBoundsPage&>(record);
     grid_.columns.bounds = first_values(bounds.columns, kCellBoundaryCount);
     grid_.rows.bounds = first_values(bounds.rows, kCellBoundaryCount);
-    correct_bounds(grid_.columns, pipe_.width);
-    correct_bounds(grid_.rows, pipe_.height);
+    repair_bounds(grid_.columns, pipe_.width);
+    repair_bounds(grid_.rows, pipe_.height);
     changed();
     return GXV_OK;
   }

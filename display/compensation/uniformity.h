@@ -44,7 +44,7 @@ class UniformityCompensator {
   GXVStatus set_v1(const UniformityRecord& record, u64 page);
   GXVStatus get_v2(UniformityGridRecord& record, std::span<u8> buffer) const;
   GXVStatus set_v2(const UniformityGridRecord& record, std::span<const u8> buffer);
-  void correct_bounds(Axis& axis, u32 size) const;
+  void repair_bounds(Axis& axis, u32 size) const;
   void changed();
 
   GXV::PipeServices& pipe_;

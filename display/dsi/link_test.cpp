@@ -6,7 +6,7 @@
 #include "kernel/native/stopped.h"
 
 namespace {
-struct PanelLinkTest : testing::Test, NativeLink {
+struct PanelLinkTest : testing::Test, NativePanelLink {
   PanelLinkTest() {
     power_on_panel();
     panel.set(soc::MipiPanel::clock, true);

@@ -49,17 +49,17 @@ constexpr Property kPanelProperties[] = {{"vid-link-data", kLinkProperties},
 constexpr Property kDisplayTargets[] = {{"DispTargetWx72", SerializedTable{kPanelProperties}},
                                         {"DispTargetWx71", SerializedTable{kPanelProperties}}};
 
-constexpr Property kProperties[] = {{"support-power-manage", NumberAsData(u8{1})},
-                                    {"s2r-threshold", NumberAsData(1000u)},
-                                    {"pg-threshold", NumberAsData(100u)},
-                                    {"DisplayTargets", kDisplayTargets},
-                                    {"register_local_power", true},
-                                    {"register_remote_power", true},
-                                    {"power_enable", false},
-                                    {"remote_power_msg_mask", 0x101},
-                                    {"power_state_msg_mask", 0x121}};
+constexpr Property kExpertProperties[] = {{"support-power-manage", NumberAsData(u8{1})},
+                                          {"s2r-threshold", NumberAsData(1000u)},
+                                          {"pg-threshold", NumberAsData(100u)},
+                                          {"DisplayTargets", kDisplayTargets},
+                                          {"register_local_power", true},
+                                          {"register_remote_power", true},
+                                          {"power_enable", false},
+                                          {"remote_power_msg_mask", 0x101},
+                                          {"power_state_msg_mask", 0x121}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord pyx_expert_driver = make_static_driver(chip_expert, ServiceId::platform_expert,
-                                                       "pyxexpert-service", ServiceId::root, kProperties);
+ZLKDriverRecord pyx_expert_driver = make_static_driver(
+    chip_expert, ServiceId::platform_expert, "pyxexpert-service", ServiceId::root, kExpertProperties);

@@ -32,7 +32,7 @@ class Gexpo {
   bool is_started() const { return is_ready_; }
 
   // --- For the host -------------------------------------------------------------------------------------------------
-  GXVStatus swap_start(u32* swap_id, const ClientContext* context);
+  GXVStatus swap_start(u32* swap_id, const SwapClient* context);
 
   struct Submission {
     GXV::LayerAddresses addresses{};
@@ -54,7 +54,7 @@ class Gexpo {
   GXVStatus cancel_swap(u32 swap_id);
   GXVStatus cancel_temp_swap(u32 swap_id) { return swap_queue_.cancel_temp_swap(swap_id); }
   GXVStatus cancel_swaps_from(u64 time);
-  GXVStatus drop_client_swaps_gated(const ClientContext* client);
+  GXVStatus drop_client_swaps_gated(const SwapClient* client);
   GXVStatus is_surface_releasable(u32 surface_id, bool* releasable) const;
   // `milliseconds` limits the time; 0: no limit.
   GXVStatus wait_for_swap(bool once, u32 swap_id, u32 mode, u32 milliseconds);
@@ -150,7 +150,7 @@ class Gexpo {
   Ref<GXV::Surface> default_framebuffer_;  // allocated by the host
   Ref<GXV::BufferDescriptor> debug_memory_;
 
-  void report_keeps_frame_on_screen();  // notifies the host if `keeps_frame_on_screen_` has changed
+  void report_frame_persistence();  // notifies the host if `keeps_frame_on_screen_` has changed
 
  private:
   Ref<GXV::SwapRequest> claim_swap_gated(const GXVSwap& swap, u32 swap_id);

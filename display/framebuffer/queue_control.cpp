@@ -72,7 +72,7 @@ GXVStatus Gexpo::cancel_swaps_from(u64 time) {
 
 // Drops all waiting swaps of a client. If the pipe is already processing one of them, this swap is only marked, and is
 // dropped if it returns to the queue.
-GXVStatus Gexpo::drop_client_swaps_gated(const ClientContext* client) {
+GXVStatus Gexpo::drop_client_swaps_gated(const SwapClient* client) {
   if (!client) return GXV_INVALID;
   swap_queue_.drop_client_swaps(client->value);
   if (SwapRequest* const pending = presenter_.pending(); pending && pending->client == client->value)

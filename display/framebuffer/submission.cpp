@@ -13,7 +13,7 @@
 using GXV::Layer;
 using GXV::SwapRequest;
 
-GXVStatus Gexpo::swap_start(u32* swap_id, const ClientContext* context) {
+GXVStatus Gexpo::swap_start(u32* swap_id, const SwapClient* context) {
   const u32 id = swap_queue_.start_swap(context ? context->value : 0)->swap.swap_id;
   if (swap_id) *swap_id = id;
   trace(TraceCode::swap_started, id);

@@ -35,7 +35,7 @@ Ref<SwapRequest> SwapPresenter::remove_unprogrammed_swap() {
 }
 
 FrameRecord& SwapPresenter::add_frame_record() {
-  FrameRecord& frame = frames_.add(*pending_, display_.requested_frame_counters());
+  FrameRecord& frame = frames_.add(*pending_, display_.requested_frame_counter_mask());
   pending_->frame_index = frame.frame_index;
   return frame;
 }
@@ -119,7 +119,7 @@ SwapInfos SwapPresenter::notify_swap_done_gated() {
   };
   if (pending_->stage != kRetired)
     frames_.pop_until(swap_id, report);
-  else if (const u32 counters = display_.requested_frame_counters();
+  else if (const u32 counters = display_.requested_frame_counter_mask();
            counters && pending_->swap.intent == kHostFrame)
     report(FrameRing::init_frame_record(*pending_, counters));
   return infos;

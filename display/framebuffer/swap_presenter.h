@@ -31,7 +31,7 @@ class SwapPresenter {
     // Returns whether the run mode is being changed, so that waiting frames must be given up.
     virtual bool is_discarding_frames() const = 0;
     // Returns the mask of the counters that each frame record contains; 0: the host needs no frame records.
-    virtual u32 requested_frame_counters() const = 0;
+    virtual u32 requested_frame_counter_mask() const = 0;
     virtual void fill_swap_info(SwapInfoBlobV2& info, bool is_current) = 0;
     // Called only after the swap has stopped being pending, so that the host can begin another swap while it is
     // notified of this one.

@@ -21,7 +21,7 @@ struct SwapPresenter : testing::Test, GXV::SwapPresenter::Display {
   }
   void mark_all_registers_dirty() override { ++full_programs; }
   bool is_discarding_frames() const override { return is_leaving; }
-  u32 requested_frame_counters() const override { return counters; }
+  u32 requested_frame_counter_mask() const override { return counters; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current) override { info.blend_counter = is_current; }
   void after_swap_complete(SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) override {
     EXPECT_EQ(presenter.pending(), nullptr);

@@ -40,7 +40,7 @@ void trace_submission(const SwapRequest& request) {
   trace(TraceCode::swap_description, id, +swap.presentation_time);
   trace(TraceCode::layer_sizes, id, shown.size(0), shown.size(1), shown.size(2));
   trace(TraceCode::layer_formats, id, shown.format(0), shown.format(1), +swap.intent);
-  trace(TraceCode::swap_time, id, +swap.presentation_time);
+  trace(TraceCode::swap_presentation_time, id, +swap.presentation_time);
   for (u32 i = 0; i < shown.count; ++i)
     trace(i ? TraceCode::further_layer_area : TraceCode::first_layer_area, id,
           pack_u16_values(shown.layers[i]->source), pack_u16_values(shown.layers[i]->destination));

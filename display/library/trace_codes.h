@@ -7,14 +7,14 @@ enum class TraceCode : u32 {
   // The way of a swap from the host to the panel, in this order. The first argument is the swap's ID.
   swap_started = 0x3180'0034,
   swap_submission_begin = 0x3180'01E1,
-  swap_not_queued = 0x3180'0014,     // masks of enabled and complete layers
-  swap_description = 0x3180'0300,    // presentation time
-  layer_sizes = 0x3180'0038,         // of three layers
-  layer_formats = 0x3180'0050,       // of two layers, intent
-  swap_time = 0x3180'0054,           // presentation time
-  first_layer_area = 0x3180'010C,    // source, destination
-  further_layer_area = 0x3180'0110,  // the same
-  swap_queued = 0x3180'0010,         // masks of enabled and complete layers, intent
+  swap_not_queued = 0x3180'0014,         // masks of enabled and complete layers
+  swap_description = 0x3180'0300,        // presentation time
+  layer_sizes = 0x3180'0038,             // of three layers
+  layer_formats = 0x3180'0050,           // of two layers, intent
+  swap_presentation_time = 0x3180'0054,  // presentation time
+  first_layer_area = 0x3180'010C,        // source, destination
+  further_layer_area = 0x3180'0110,      // the same
+  swap_queued = 0x3180'0010,             // masks of enabled and complete layers, intent
   // Presentation time. Recorded again whenever the pipe could take the swap, but the swap is not due yet.
   swap_not_due = 0x3180'0130,
   submission_time = 0x3180'0138,            // time

@@ -24,7 +24,7 @@ void link_power_callback(void*, const KSQ_power_change& change) {
 
 // Stores whether the host is awake. While the host sleeps, reports to it are held back, and calls to it wait until a
 // stream is open again.
-void set_host_awake(bool is_awake) {
+void record_host_awake(bool is_awake) {
   link_resumed = is_awake;
   for (LinkStream& stream : link.streams[kLocalSide]) stream.is_closed = !is_awake;
   if (is_awake) UPWorkloop::commandWakeup(&link.stream_freed);
@@ -33,7 +33,7 @@ void set_host_awake(bool is_awake) {
 void on_host_awake() {
   power_gate = true;
   is_host_falling_asleep = host_stays_awake = false;
-  set_host_awake(true);
+  record_host_awake(true);
 }
 
 void link_route_power_callback(void*, const KSQ_power_change& change) {
@@ -48,7 +48,7 @@ void link_route_power_callback(void*, const KSQ_power_change& change) {
     }
     while (power_gate) link.workloop.commandSleep(&power_gate);
     is_host_falling_asleep = false;
-    if (std::exchange(host_stays_awake, false)) set_host_awake(false);
+    if (std::exchange(host_stays_awake, false)) record_host_awake(false);
   });
   trigger(remote_listener);
 }
@@ -89,7 +89,7 @@ void link_handle_host_call() {
   link.workloop.runAction([] {
     if (!std::exchange(is_host_falling_asleep, false)) return;
     host_stays_awake = true;
-    set_host_awake(true);
+    record_host_awake(true);
     trigger(remote_listener);
   });
 }

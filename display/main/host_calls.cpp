@@ -23,7 +23,7 @@ GXV::UPPipe& pipe() { return framebuffer().pipe(); }
 GXV::PropMgr& properties() { return pipe().properties; }
 GXV::PanelMeasurements& panel_measurements() { return pipe().panel_measurements(); }
 GXV::RunModeManager& run_modes() { return pipe().run_modes(); }
-GXV::PipeColour& colour() { return pipe().colour(); }
+GXV::PipeColourControl& colour() { return pipe().colour(); }
 GXV::UPBlock_WPC_UC& white_point() { return pipe().white_point(); }
 GXV::PanelBrightness& brightness() { return pipe().brightness(); }
 PanelCompensation& compensation() { return pipe().compensation(); }

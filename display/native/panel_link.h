@@ -11,8 +11,8 @@
 #include "kit/work/interrupt_source.h"
 #include "soc/display/dsi.h"
 
-struct NativeLink : private PanelLink::Owner {
-  NativeLink() {
+struct NativePanelLink : private PanelLink::Owner {
+  NativePanelLink() {
     native_start_threads();
     workloop = ZLKWorkloop::create("link");
     connect(chip::kDsiHostInterrupt, &PanelLink::handle_interrupt);
@@ -30,7 +30,7 @@ struct NativeLink : private PanelLink::Owner {
          .version = 3,
          .has_queue = true});
   }
-  ~NativeLink() {
+  ~NativePanelLink() {
     for (const auto& source : sources) workloop->removeEventSource(*source);
   }
 

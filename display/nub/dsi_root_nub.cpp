@@ -29,10 +29,10 @@ bool RootNub::start(ZLKService* provider) {
 
 namespace {
 constinit RootNub nub;
-constexpr Property kProperties[] = {{"power-gates", NumberAsData(0x7Cu)},
-                                    {"device-reset-id", NumberAsData(5u)}};
+constexpr Property kRootNubProperties[] = {{"power-gates", NumberAsData(0x7Cu)},
+                                           {"device-reset-id", NumberAsData(5u)}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord dsi_root_nub_driver = make_static_driver(nub, ServiceId::mipi_root_nub, "pyxav-mipi-root-nub",
-                                                         ServiceId::platform_expert, kProperties);
+                                                         ServiceId::platform_expert, kRootNubProperties);

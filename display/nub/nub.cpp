@@ -8,13 +8,14 @@
 #include "kit/log.h"
 
 namespace {
-struct Range {
+struct AddressRange {
   u64 start, length;
 };
 
 bool is_in_ranges(const ZLKData* list, u64 offset) {
-  for (std::size_t at = 0; list && at + sizeof(Range) <= list->getLength(); at += sizeof(Range)) {
-    Range range;
+  for (std::size_t at = 0; list && at + sizeof(AddressRange) <= list->getLength();
+       at += sizeof(AddressRange)) {
+    AddressRange range;
     std::memcpy(&range, list->getBytesNoCopy() + at, sizeof range);
     if (offset >= range.start && offset - range.start < range.length) return true;
   }

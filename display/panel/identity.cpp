@@ -35,7 +35,7 @@ IoStatus Panel::readPanelID() {
   if (const IoStatus status = link_.sendShortCommand(kPanelSetMaxAnswerSize, kDefaultMaxAnswerSize, 0);
       status != IoStatus::ok)
     return status;
-  if (!identity_) identity_ = read_stored_data(kIdentityProperty);
+  if (!identity_) identity_ = read_data_property(kIdentityProperty);
   if (!identity_) {
     std::vector<u8> identity;
     if (read(kPanelIdentity, kIdentityLength, identity) != IoStatus::ok) return IoStatus::no_device;
@@ -43,7 +43,7 @@ IoStatus Panel::readPanelID() {
     publish(kIdentityProperty, identity);
   }
   if (settings_.needs_more_identity) read_additional_identity();
-  if (settings_.needs_glass_serial && !read_stored_data(kSerialProperty))
+  if (settings_.needs_glass_serial && !read_data_property(kSerialProperty))
     if (const IoStatus status = read_glass_serial(); status != IoStatus::ok) return status;
   publish_colour_accuracy_index();
   return IoStatus::ok;
@@ -55,7 +55,7 @@ std::span<const u8> Panel::identity() const {
 
 void Panel::read_additional_identity() {
   constexpr const char* kProperty = "extended-panel-id";
-  if (read_stored_data(kProperty)) return;
+  if (read_data_property(kProperty)) return;
   const auto first = identity();
   std::vector<u8> all(first.begin(), first.end());
   ignore(read(kReadExtendedPanelId, kExtendedPanelIdLength, all));
@@ -85,7 +85,7 @@ IoStatus Panel::read_glass_serial() {
 void Panel::publish_colour_accuracy_index() {
   constexpr const char* kProperty = "color-accuracy-index";
   const auto bytes = identity();
-  if (read_stored_data(kProperty) || bytes.size() < 2) return;
+  if (read_data_property(kProperty) || bytes.size() < 2) return;
   u32 index;
   if (decodePanelIndex(tag_, bytes[1], bytes[0], &index) != IoStatus::ok || !index) return;
   for (const char* const key : {kProperty, "bics-param-set"})
@@ -126,7 +126,7 @@ void Panel::readDBVVP() {
                  {"dbv-vpdig", "DBVVPDIG from panel id fail", {}, 4}};
   const auto bytes = identity();
   for (const auto& point : kPoints) {
-    if (read_stored_data(point.property)) continue;
+    if (read_data_property(point.property)) continue;
     std::vector<u8> value;
     bool is_known;
     if (point.address) {

@@ -19,7 +19,7 @@ IoStatus log_failed_step(const char* step, IoStatus status) {
 Panel::Panel(PanelLink& link, PanelResetAndClock& lines, ZLKService& expert, const ZLKString& tag,
              PanelSettings settings)
     : link_(link), lines_(lines), expert_(expert), tag_(tag), settings_(std::move(settings)) {
-  if (const auto voltage = read_stored_data(kSupplyVoltageProperty); voltage && voltage->getLength()) {
+  if (const auto voltage = read_data_property(kSupplyVoltageProperty); voltage && voltage->getLength()) {
     supply_voltage_ = static_cast<u8>(voltage->bytes()[0]);
     has_supply_voltage_ = true;
   }
@@ -95,7 +95,7 @@ IoStatus Panel::sramUpdate(const PanelWindow& window) {
   return status == IoStatus::ok ? range(kPanelSetPageAddress, window.first_page, window.last_page) : status;
 }
 
-Ref<ZLKData> Panel::read_stored_data(const char* key) const {
+Ref<ZLKData> Panel::read_data_property(const char* key) const {
   return _ZLKDynamicCast<ZLKData>(expert_.getPropertyByName(key));
 }
 void Panel::publish(const char* key, std::span<const u8> value) {

@@ -90,7 +90,7 @@ class Panel {
   // Reads a register of the panel, and appends its content (at most `length` bytes) to `bytes`.
   IoStatus read(PanelCommand address, std::size_t length, std::vector<u8>& bytes);
 
-  Ref<ZLKData> read_stored_data(const char* key) const;
+  Ref<ZLKData> read_data_property(const char* key) const;
   void publish(const char* key, std::span<const u8> value);
 
   PanelLink& link_;

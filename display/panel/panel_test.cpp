@@ -22,7 +22,7 @@ constexpr Property record(const char* key, const Record& value) {
   return {key, std::as_bytes(std::span(&value, 1))};
 }
 
-struct PanelTest : testing::Test, NativeLink, PanelResetAndClock {
+struct PanelTest : testing::Test, NativePanelLink, PanelResetAndClock {
   PanelTest() {
     native_skip_static_destructors();
     expert.init(nullptr);

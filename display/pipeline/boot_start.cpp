@@ -44,7 +44,7 @@ void UnifiedPipeline::parse_RTP_boot_args() {
 }
 
 // Waits for the swap that is being shown, and drops all other swaps.
-void UnifiedPipeline::end_swaps() {
+void UnifiedPipeline::finish_or_drop_swaps() {
   // A power change that waits for this thread completes the swaps itself; waiting for it here would be a deadlock.
   if (!power_.caller_may_wait()) return;
   const GXV::DisplayPower::PowerSequence sequence(power_);
@@ -57,7 +57,7 @@ void UnifiedPipeline::stop() {
     pipe_.vsh().on_host_stopped();
     end_frame_pacing();
     // Otherwise the default picture might wait forever behind swaps whose layers the host never reports as ready.
-    end_swaps();
+    finish_or_drop_swaps();
     if (timings_enabled_) static_cast<void>(show_default_picture_and_wait(kShowDefaultPicture));
     begin_stop();
     static_cast<void>(power_.set_display_state_gated({.enabled = 0, .powered = 0}));

@@ -74,7 +74,7 @@ bool UnifiedPipeline::set_timing_enabled(bool on) {
   if (!has_timings()) return false;
   if (!on && pipe_.run_modes().is_normal()) {
     clear_up_pending_swap_gated();
-    pipe_.run_modes().prepare_to_stop_timings();
+    pipe_.run_modes().prepare_to_stop_timing_generator();
   }
   const bool has_changed = pipe_.set_timing_enabled(on);
   if (on && has_changed) static_cast<void>(pipe_.run_modes().enter_target_run_mode());
@@ -132,7 +132,7 @@ void UnifiedPipeline::on_host_power_changed() {
   }
   sleep_.on_host_awake();
   reports_.send_stored_reports();
-  report_keeps_frame_on_screen();
+  report_frame_persistence();
   properties().flush();
   published_.flush();
   pipe_.temperature().on_host_awake();

@@ -71,7 +71,7 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus request_backlight_modulation(u32 on);
   GXVStatus set_brightness_correction(u32 factor);  // `factor` has 16 fractional bits
   GXVStatus set_color_remap_mode(u32 mode);
-  GXVStatus enable_colour_remapping(u32 on) { return set_color_remap_mode(on != 0); }
+  GXVStatus set_colour_remapping(u32 on) { return set_color_remap_mode(on != 0); }
   GXVStatus get_color_remap_mode(u32* mode) const;
   GXVStatus applyProperty(u32 id, u32 value);
   void apply_property(u32 id, u32 value) { static_cast<void>(applyProperty(id, value)); }
@@ -147,7 +147,9 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus program_swap(GXV::SwapRequest& request, u32 frame_index, u8 (&planes)[4]) override;
   void mark_all_registers_dirty() override;
   bool is_discarding_frames() const override { return pipe_.run_modes().run_mode_change_pending(); }
-  u32 requested_frame_counters() const override { return is_aot_active() ? 0 : pipe_.frame_counter_mask(); }
+  u32 requested_frame_counter_mask() const override {
+    return is_aot_active() ? 0 : pipe_.frame_counter_mask();
+  }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current) override {
     pipe_.fill_swap_info(info, is_current);
   }
@@ -191,7 +193,7 @@ class UnifiedPipeline final : public Gexpo,
   bool boot_and_power_on(bool was_on);
   bool boot_pipe();
   bool abort_start();  // switches everything off after a failed start; always returns false
-  void end_swaps();
+  void finish_or_drop_swaps();
   void stop_hardware();
   void send_state_to_host();
   void start_statistics_reports();

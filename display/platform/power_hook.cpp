@@ -10,7 +10,7 @@ constinit bool display_uses_power_hook = false;
 namespace {
 constexpr u32 kPowerHookDeviceId = 74;
 
-union PowerHook {
+union PowerHookRegister {
   static constexpr u64 offset = 0;
   u32 word = 0;
   Bit32<7> is_running;
@@ -20,7 +20,7 @@ union PowerHook {
 void pyx_power_state_hook(u32 state) {
   if (!display_uses_power_hook) return;
   ignore(_ksq_pmgr_set_target_state(kPowerHookDeviceId, state));
-  PowerHook hook;
+  PowerHookRegister hook;
   hook.is_running = state == KSQ_MINIMUM_RUNNING;
   const bool is_deep_idle =
       state == KSQ_MINIMUM_IDLE && _ksq_power_get_platform_mode() == KSQ_PLATFORM_IDLE_AS_SLEEP;

@@ -24,7 +24,7 @@ constinit PowerNode domains[8] = {
 };
 
 // Converts a device number to the domain number that appears in logs.
-constexpr u32 to_log_id(u32 id) { return id ? id - 73 : 0; }
+constexpr u32 to_logged_domain_number(u32 id) { return id ? id - 73 : 0; }
 
 [[gnu::format(printf, 2, 3)]] void log(u32 level, const char* format, ...) {
   if (ksqpmgr_log_level < level) return;
@@ -62,7 +62,8 @@ PowerNode* _ksq_pmgr_find_node(u32 id) {
 // unchanged.
 void ksqpmgr_get_manual_ps_reg(u32 id, u32* level, u32 flags) {
   if (flags & kVirtualDomain) {
-    log(kDetailsLogLevel, "%s  Virtual device=%d, dev_flags=0x%X", __func__, to_log_id(id), flags);
+    log(kDetailsLogLevel, "%s  Virtual device=%d, dev_flags=0x%X", __func__, to_logged_domain_number(id),
+        flags);
     return;
   }
   u32 code;
@@ -77,11 +78,12 @@ void ksqpmgr_get_manual_ps_reg(u32 id, u32* level, u32 flags) {
 
 void ksqpmgr_set_ps_reg(u32 id, u32 level, u32 flags) {
   if (flags & kVirtualDomain) {
-    log(kDetailsLogLevel, "%s  Virtual device=%d, dev_flags=0x%X", __func__, to_log_id(id), flags);
+    log(kDetailsLogLevel, "%s  Virtual device=%d, dev_flags=0x%X", __func__, to_logged_domain_number(id),
+        flags);
     return;
   }
-  log(kInformationLogLevel, "%s  device=%d, ps_level=0x%X, dev_flags=0x%X", __func__, to_log_id(id), level,
-      flags);
+  log(kInformationLogLevel, "%s  device=%d, ps_level=0x%X, dev_flags=0x%X", __func__,
+      to_logged_domain_number(id), level, flags);
   const auto set_auxiliary = [&](u32 value) {
     if (flags & kAuxiliaryPower) KSQ_require(KSQ_dev_pmgr.set<&PowerDevice::auxiliary, 28, 29>(id, value));
   };
@@ -96,20 +98,23 @@ void ksqpmgr_enable_parent(u32 id) {
   PowerNode& domain = parent(id);
   log(kDetailsLogLevel,
       domain.parent ? "%s  parent's[%d] parent=%d" : "%s  ROOT Parent reached. parent's[%d] parent=%d",
-      __func__, to_log_id(id), to_log_id(domain.parent));
+      __func__, to_logged_domain_number(id), to_logged_domain_number(domain.parent));
   if (domain.parent) ksqpmgr_enable_parent(domain.parent);
   ksqpmgr_set_ps_reg(id, KSQ_DEVICE_ON, domain.flags);
   ++domain.users;
-  log(kDetailsLogLevel, "%s  parent_id=%d, parent_node->ref_count=%d", __func__, to_log_id(id), domain.users);
+  log(kDetailsLogLevel, "%s  parent_id=%d, parent_node->ref_count=%d", __func__, to_logged_domain_number(id),
+      domain.users);
 }
 
 void KSQPMGR_enable_device(u32 id) {
-  log(kInformationLogLevel, "%s  device_id=%d, targetPSLevel=%d", __func__, to_log_id(id), KSQ_DEVICE_ON);
+  log(kInformationLogLevel, "%s  device_id=%d, targetPSLevel=%d", __func__, to_logged_domain_number(id),
+      KSQ_DEVICE_ON);
   PowerNode& domain = device(id);
   const u32 level = current_power_level(domain);
-  log(kDetailsLogLevel, "%s  device_id=%d, curr_ps_level=%x", __func__, to_log_id(id), level);
+  log(kDetailsLogLevel, "%s  device_id=%d, curr_ps_level=%x", __func__, to_logged_domain_number(id), level);
   if (domain.is_user || (!domain.users && level == KSQ_DEVICE_ON)) return;
-  log(kDetailsLogLevel, "%s  device_id=%d, parent_id=%d", __func__, to_log_id(id), to_log_id(domain.parent));
+  log(kDetailsLogLevel, "%s  device_id=%d, parent_id=%d", __func__, to_logged_domain_number(id),
+      to_logged_domain_number(domain.parent));
   if (domain.parent) ksqpmgr_enable_parent(domain.parent);
   ksqpmgr_set_ps_reg(id, KSQ_DEVICE_ON, domain.flags);
   ++domain.users;
@@ -117,7 +122,7 @@ void KSQPMGR_enable_device(u32 id) {
 }
 
 void KSQPMGR_disable_device(u32 id) {
-  log(kInformationLogLevel, "%s  device_id=%d", __func__, to_log_id(id));
+  log(kInformationLogLevel, "%s  device_id=%d", __func__, to_logged_domain_number(id));
   PowerNode& domain = device(id);
   if (!domain.is_user || current_power_level(domain) == KSQ_DEVICE_OFF) return;
   domain.is_user = false;
@@ -125,8 +130,8 @@ void KSQPMGR_disable_device(u32 id) {
   for (u32 above = domain.parent; above;) {
     PowerNode& next = parent(above);
     release_domain(next);
-    log(kDetailsLogLevel, "ksqpmgr_disable_parent  parent_id=%d, parent_node->ref_count=%d", to_log_id(above),
-        next.users);
+    log(kDetailsLogLevel, "ksqpmgr_disable_parent  parent_id=%d, parent_node->ref_count=%d",
+        to_logged_domain_number(above), next.users);
     above = next.parent;
   }
 }
@@ -141,6 +146,6 @@ u32 KSQPMGR_get_powerstate(u32 id) {
     mode = domain.users ? kPowerOn : kPowerOff;
   else
     mode = level == KSQ_DEVICE_ON ? kPowerOn : kPowerGated;
-  log(kDetailsLogLevel, "%s  device_id=%d, devMode=%x", __func__, to_log_id(id), mode);
+  log(kDetailsLogLevel, "%s  device_id=%d, devMode=%x", __func__, to_logged_domain_number(id), mode);
   return mode;
 }

@@ -49,12 +49,12 @@ struct BootResponseHeader {
 // --- Data of requests, after their header ----------------------------------------------------------------------------
 // Indices of the two resources that this pipe uses.
 constexpr u32 kBootWorkMemoryIndex = 3, kBootBurnInCompensationIndex = 11;
-struct BootResource {  // a request contains the number of resources, followed by these records
+struct BootMemoryResource {  // a request contains the number of resources, followed by these records
   u32 is_valid, index;
   u64 address;
   u32 size;
 } __attribute__((packed));
-static_assert(sizeof(BootResource) == 20);
+static_assert(sizeof(BootMemoryResource) == 20);
 
 struct BootSurface {
   u32 unused;

@@ -126,13 +126,13 @@ static_assert(offsetof(GXVSwap, is_droppable) == 0x2E1 && sizeof(GXVSwap) == 792
 
 using SwapParameters = std::array<u8, 524>;
 
-struct [[gnu::packed]] ClientContext {
+struct [[gnu::packed]] SwapClient {
   u64 value;
   u8 reserved[5];
   u8 has_extra;
   u8 reserved2[2];
 };
-static_assert(sizeof(ClientContext) == 16);
+static_assert(sizeof(SwapClient) == 16);
 
 // Describes a displayed frame to the host. The record is created when the frame is programmed.
 struct [[gnu::packed]] FrameRecord {
@@ -158,7 +158,7 @@ enum FrameCounterIndex : u32 {
   kBlendCounter = 3,
   kColourManagerCounter = 4,
   kConfigurationCounter = 5,
-  kBlockCounters = 6,          // number of counters that belong to a block
+  kBlockCounterCount = 6,      // number of counters that belong to a block
   kHostFrameTimeCounter = 10,  // the part of the frame's time that the host has used, in percent
 };
 

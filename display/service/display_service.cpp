@@ -71,8 +71,9 @@ ZLKService& display_service() { return service; }
 
 // The clock number of the pipe's video clock and the device number of the display's power domain, as the power manager
 // counts them.
-constexpr Property kProperties[] = {{"clock-ids", NumberAsData(0u)}, {"power-gates", NumberAsData(123u)}};
+constexpr Property kDisplayServiceProperties[] = {{"clock-ids", NumberAsData(0u)},
+                                                  {"power-gates", NumberAsData(123u)}};
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord display_driver =
-    make_static_driver(service, ServiceId::display, "disp0-service", ServiceId::platform_expert, kProperties);
+ZLKDriverRecord display_driver = make_static_driver(service, ServiceId::display, "disp0-service",
+                                                    ServiceId::platform_expert, kDisplayServiceProperties);

@@ -8,7 +8,7 @@ void ignix_request(std::span<const std::byte> request) {
     ignore(display->dispatch(request, {}, length));
 }
 
-float display_nits() { return UnifiedPipeline::instance().pipe().brightness().requested_nits(); }
+float requested_display_nits() { return UnifiedPipeline::instance().pipe().brightness().requested_nits(); }
 
 u64 als_function(u64 function, u64 data, u64 context) {
   auto& framebuffer = UnifiedPipeline::instance();

@@ -14,7 +14,7 @@ struct DisplayBrightnessRequest {
   float nits;
 };
 void ignix_request(std::span<const std::byte> request);  // sends a request; ignored while there is no display
-float display_nits();  // returns the brightness that was requested last; 0 if there was no request
+float requested_display_nits();  // returns the brightness that was requested last; 0 if there was no request
 
 // Controls the measurement of the light that the display itself emits. The result is used to correct the ambient light
 // sensor, which this light disturbs. `function` is a LightStatisticsCommand.

@@ -21,7 +21,7 @@ union LinkPacket {
   Field32<28, 31> address_high;
 };
 constexpr u32 kLinkPacketWordCount = 2, kGenericPacketWordCount = 4;
-constexpr u32 kRegisterWindowBits = 18, kGenericRegisterWindowBits = 36;
+constexpr u32 kRegisterWindowAddressBits = 18, kGenericRegisterWindowAddressBits = 36;
 
 bool allocate(IoMemory& memory, u32 words) {
   constexpr u32 kPage = 1024;
@@ -95,7 +95,7 @@ void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
     const u32 end = usable_size(), limit = is_behind ? state_.get : end;
     if (state_.put + needed <= limit) return;
     if (!is_behind) {
-      wrap_or_grow(needed);
+      wrap_or_grow_buffer(needed);
     } else if (state_.is_open && current().wrap && limit == current().start) {
       KSQ_abort("APIODMA %s: Single command consumed entire command buffer.", __func__);
     } else {
@@ -104,7 +104,7 @@ void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
   }
 }
 
-void GXVVelkoRegStmAPIODMA::wrap_or_grow(u32 needed) {
+void GXVVelkoRegStmAPIODMA::wrap_or_grow_buffer(u32 needed) {
   if (pinned_) {
     IoMemory larger;
     if (!allocate(larger, static_cast<u32>(words().size()) + needed))
@@ -153,8 +153,8 @@ void GXVVelkoRegStmAPIODMA::open_command() {
 // has been completed.
 u32 GXVVelkoRegStmAPIODMA::find_base_address_gated(u64 address, GXVPIODMAManager::WindowKind kind) {
   const bool is_generic = kind != GXVPIODMAManager::WindowKind::registers;
-  const u32 number =
-      static_cast<u32>(address >> (is_generic ? kGenericRegisterWindowBits : kRegisterWindowBits));
+  const u32 number = static_cast<u32>(
+      address >> (is_generic ? kGenericRegisterWindowAddressBits : kRegisterWindowAddressBits));
   for (;;) {
     if (const auto window = engine->find_window(number, kind, current().windows)) return *window;
     if (pinned_ || is_generic)
@@ -164,7 +164,7 @@ u32 GXVVelkoRegStmAPIODMA::find_base_address_gated(u64 address, GXVPIODMAManager
 }
 
 void GXVVelkoRegStmAPIODMA::write(u32 offset, std::span<const u32> values) {
-  constexpr u64 kWindow = 1 << kRegisterWindowBits;
+  constexpr u64 kWindow = 1 << kRegisterWindowAddressBits;
   const u64 max = std::min<u64>(setup_.words / 2, 4096);
   while (!values.empty()) {
     const u64 in_window = setup_.is_generic ? max : (kWindow - offset % kWindow) / sizeof(u32);
@@ -179,7 +179,7 @@ void GXVVelkoRegStmAPIODMA::writeBlock_gated(u64 offset, std::span<const u32> va
   if (values.empty()) return;
   const u64 address = engine->setup.bus_base + offset;
   if (setup_.is_generic)
-    write_generic(address, values);
+    write_generic_registers(address, values);
   else
     write_inline(address, values);
 }
@@ -207,7 +207,7 @@ void GXVVelkoRegStmAPIODMA::check_space_for_values(u32 count) const {
               state_.value_put, count, words);
 }
 
-void GXVVelkoRegStmAPIODMA::write_generic(u64 address, std::span<const u32> values) {
+void GXVVelkoRegStmAPIODMA::write_generic_registers(u64 address, std::span<const u32> values) {
   constexpr u32 kKind = 0x2'C007;
   check_space_for_values(static_cast<u32>(values.size()));
   ensure_pack_room_gated(2 * kGenericPacketWordCount);
@@ -314,13 +314,13 @@ void GXVVelkoRegStmAPIODMA::flushWait_gated() {
 // --- Pinned commands, which can be executed repeatedly ---------------------------------------------------------------
 
 bool GXVVelkoRegStmAPIODMA::pinned_buf_start(RepeatableCommand& command, u32 values, u32 packets) {
-  return engine->gate.runAction([&] { return start_pinned_command(command, values, packets); });
+  return engine->gate.runAction([&] { return start_repeatable_command(command, values, packets); });
 }
 RepeatableCommand* GXVVelkoRegStmAPIODMA::pinned_buf_complete() {
-  return engine->gate.runAction([this] { return complete_pinned_command(); });
+  return engine->gate.runAction([this] { return complete_repeatable_command(); });
 }
 
-bool GXVVelkoRegStmAPIODMA::start_pinned_command(RepeatableCommand& command, u32 values, u32 packets) {
+bool GXVVelkoRegStmAPIODMA::start_repeatable_command(RepeatableCommand& command, u32 values, u32 packets) {
   if (pinned_) {
     log_error("%s: pin buffer construction already in progress\n", "pinned_buf_start");
     return false;
@@ -336,7 +336,7 @@ bool GXVVelkoRegStmAPIODMA::start_pinned_command(RepeatableCommand& command, u32
   return true;
 }
 
-RepeatableCommand* GXVVelkoRegStmAPIODMA::complete_pinned_command() {
+RepeatableCommand* GXVVelkoRegStmAPIODMA::complete_repeatable_command() {
   if (!pinned_) {
     log_error("%s: no pin buffer construction in progress\n", "pinned_buf_complete");
     return nullptr;
@@ -358,7 +358,7 @@ bool begin_pinned_command(VelkoRegisterStream& stream, RepeatableCommand& comman
   return false;
 }
 
-bool end_pinned_command(VelkoRegisterStream& stream) {
+bool end_repeatable_command(VelkoRegisterStream& stream) {
   if (stream.register_sink()) return stream.register_sink()->pinned_buf_complete();
   log_error("VelkoRegisterStream::%s: Can't complete pinned buffer -- no APIODMA\n", "endPinnedBuffer");
   return false;

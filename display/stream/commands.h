@@ -22,7 +22,7 @@ struct RepeatableCommand {
 // Everything that is written to the stream between these two calls becomes part of `command` (see RegisterSink). The
 // functions return false if the stream writes registers directly, without commands.
 bool begin_pinned_command(VelkoRegisterStream& stream, RepeatableCommand& command, u32 values, u32 packets);
-bool end_pinned_command(VelkoRegisterStream& stream);
+bool end_repeatable_command(VelkoRegisterStream& stream);
 
 class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
  public:
@@ -95,11 +95,11 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
 
   Command& current() { return state_.commands[state_.current]; }
   u32 active_command_count() const { return static_cast<u32>(submitted_ - done_); }
-  bool start_pinned_command(RepeatableCommand& command, u32 values, u32 packets);
-  RepeatableCommand* complete_pinned_command();
+  bool start_repeatable_command(RepeatableCommand& command, u32 values, u32 packets);
+  RepeatableCommand* complete_repeatable_command();
   u32 usable_size();
   void ensure_pack_room_gated(u32 needed);
-  void wrap_or_grow(u32 needed);
+  void wrap_or_grow_buffer(u32 needed);
   void move_command_to_buffer_start();
   void check_space_for_values(u32 count) const;
   void open_command();
@@ -107,7 +107,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   std::span<u32> words() const { return buffer_.as<u32>(); }
   void append(u32 word) { words()[state_.put++] = word; }
   void write_inline(u64 address, std::span<const u32> values);
-  void write_generic(u64 address, std::span<const u32> values);
+  void write_generic_registers(u64 address, std::span<const u32> values);
   void finish_cmd_gated(const Start& start = {});
   bool sleep_gated(const void* event);
   void wait_or_abort(const void* event);

@@ -8,7 +8,7 @@
 #include "kernel/crash.h"
 
 namespace {
-using Control = WordRegister<0x00>;
+using EngineControl = WordRegister<0x00>;
 using InterruptEnable = WordRegister<0x08>;
 using WindowRegister = WordRegister<0x24>;
 using CommandAddressLow = WordRegister<0x4C>;
@@ -92,13 +92,13 @@ void GXVPIODMAManager::start_engine() {
   for (u32 i = 0; i < configuration_.size(); ++i)
     write_register32(base + kConfigurationRegisters[i], configuration_[i]);
   write(InterruptEnable{kAllInterrupts});
-  write(Control{configuration_[0] | kRestarts});
+  write(EngineControl{configuration_[0] | kRestarts});
   wait_until_idle();
   while (read<InterruptStatus>().command_done) {
   }
   write(PushCommand{kForget});
   wait_until_idle();
-  write(Control{configuration_[0] & ~kRestarts});
+  write(EngineControl{configuration_[0] & ~kRestarts});
   __atomic_store_n(&pending_, 0, __ATOMIC_RELAXED);
   is_running_ = true;
   completed = read<Status>().completed;

@@ -198,7 +198,7 @@ bool isSurfaceFormatSupported(const HostSurface* surface) {
                     surface->transfer_function == HostSurface::kSrgb);
 }
 
-bool is_quantized(const HostSurface& surface) {
+bool is_perceptually_quantized(const HostSurface& surface) {
   return surface.transfer_function == HostSurface::kPerceptualQuantizer && surface.has_panel_gamut() &&
          !is_passthrough(surface.format) && isSurfaceFormatSupported(&surface);
 }

@@ -41,6 +41,6 @@ bool hasAlpha(const PixelFormatDescriptor* format);
 bool isSurfaceFormatSupported(const HostSurface* surface);
 // Returns whether the surface contains PQ signals (perceptual quantizer) in the panel's colour space. The blender
 // receives such signals unchanged.
-bool is_quantized(const HostSurface& surface);
+bool is_perceptually_quantized(const HostSurface& surface);
 
 }  // namespace GXV

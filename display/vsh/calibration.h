@@ -8,7 +8,7 @@
 namespace GXV {
 
 struct VshCalibration {
-  static constexpr u32 kVersion = 2, kKey = 'Wusk', kLength = 3207;
+  static constexpr u32 kVersion = 2, kKey = 'Wusk', kByteCount = 3207;
   static constexpr u32 kTemperatureCount = 3, kBrightnessCount = 11, kPictureCount = 3;
 
   struct UnalignedU16 {  // a 16-bit number without alignment
@@ -19,7 +19,7 @@ struct VshCalibration {
 
   u32 version, key;
   u8 unused0[10];
-  u16 length;                                // size of the data that precede the digest
+  u16 length;                                    // size of the data that precede the digest
   UnalignedU16 temperatures[kTemperatureCount];  // in descending order, in degrees (8.8)
   UnalignedU16 brightnesses[kBrightnessCount];   // in descending order, in nits
   u8 unused1[11];

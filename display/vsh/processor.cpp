@@ -51,7 +51,7 @@ GXVStatus VSHProcessor::check_vsh_data(std::span<const u8> data) {
     log_error("GXV: Version or Magic Key do not match!\n");
     return GXV_UNSUPPORTED;
   }
-  if (found->length != VshCalibration::kLength) return GXV_UNSUPPORTED;
+  if (found->length != VshCalibration::kByteCount) return GXV_UNSUPPORTED;
   const Md5Digest digest = md5({data.first(offsetof(VshCalibration, digest))});
   for (u32 i = 0; i < digest.size(); ++i)
     if (digest[i] != found->digest[i]) {

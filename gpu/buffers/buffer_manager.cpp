@@ -30,7 +30,7 @@ void hold_buffer_slot(u32 slot) {
 
 void release_slot_hold(u32 slot) { write(kpqGpu, BufferSlotHoldRequest{request(slot, false)}); }
 
-void load_slot(u32 slot) {
+void load_buffer_slot(u32 slot) {
   write(kpqGpu, BufferSlotLoadRequest{request(slot, true)});
   wait_for_handshake([] { return !(read<BufferSlotLoadRequest>(kpqGpu).word & 1); }, kBufferLoadTimeout);
 }
@@ -72,7 +72,7 @@ void kpqBufferStateSync(GpuParameterBuffer& buffer) {
   buffer.pages_in_use = pages_in_use(buffer.pages, taken, returned);
 }
 
-void save_slot_state(GpuParameterBuffer& buffer) {
+void save_buffer_slot_state(GpuParameterBuffer& buffer) {
   const u32 slot = slot_of(buffer);
   hold_buffer_slot(slot);
   release_slot_hold(slot);

@@ -11,8 +11,8 @@ inline u32 slot_of(const GpuParameterBuffer& buffer) {
 // While a slot is held, the GPU neither takes pages from its buffer nor returns any.
 void hold_buffer_slot(u32 slot);
 void release_slot_hold(u32 slot);
-void load_slot(u32 slot);  // makes the GPU read the slot's new state; the slot must be held
+void load_buffer_slot(u32 slot);  // makes the GPU read the slot's new state; the slot must be held
 
 // Reads the slot's final state, once no work uses the buffer any more.
-void save_slot_state(GpuParameterBuffer& buffer);
+void save_buffer_slot_state(GpuParameterBuffer& buffer);
 void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot);

@@ -7,7 +7,7 @@
 
 namespace {
 constexpr u32 kBlockSize = 128 << 10, kPageSize = 4096;
-constexpr u32 kChunksPerBlock = sizeof(GpuBufferBlock) / sizeof(u32);
+constexpr u32 kChunksPerBlock = sizeof(GpuParameterBufferBlock) / sizeof(u32);
 
 // Maps a buffer's page list and its ring of blocks while pages are added. Copies their sizes, so that the firmware only
 // accesses mapped memory even if the host changes the sizes meanwhile.
@@ -19,7 +19,7 @@ class PageList {
         count_(buffer.blocks),
         chunk_(buffer.chunk),
         list_(buffer.page_list, context, size_),
-        blocks_(buffer.block_ring, context, u64{count_} * sizeof(GpuBufferBlock)) {}
+        blocks_(buffer.block_ring, context, u64{count_} * sizeof(GpuParameterBufferBlock)) {}
 
   // Adds the pages of all blocks up to the host's write index, beginning at entry `place` of the page list. Returns the
   // number of pages added.
@@ -31,7 +31,7 @@ class PageList {
     while (index != end) {
       const u64 listed = u64{first_entry} + pages + pages_per_block();
       if (listed * sizeof(u32) > size_) break;
-      pages += add(blocks_.as<GpuBufferBlock>()[index], first_entry + pages);
+      pages += add(blocks_.as<GpuParameterBufferBlock>()[index], first_entry + pages);
       index = (index + 1) % count_;
       buffer_.blocks_taken = index;
     }
@@ -42,7 +42,7 @@ class PageList {
   bool has_chunks() const { return chunk_ >= kBlockSize / kChunksPerBlock && chunk_ <= kBlockSize; }
   u32 pages_per_block() const { return has_chunks() ? kBlockSize / chunk_ * (chunk_ / kPageSize) : 0; }
 
-  u32 add(const GpuBufferBlock& block, u32 first_entry) {
+  u32 add(const GpuParameterBufferBlock& block, u32 first_entry) {
     const u32 pages = pages_per_block(), in_chunk = chunk_ / kPageSize;
     u32* const list = list_.as<u32>() + first_entry;
     for (u32 i = 0; i < pages; ++i) list[i] = block.chunks[i / in_chunk] + i % in_chunk;
@@ -64,7 +64,7 @@ bool assign_slot(GpuParameterBuffer& buffer) {
 }  // namespace
 
 void kpqParameterBufferRebuild(GpuParameterBuffer& buffer, u32 first_block, u32 context) {
-  if (assign_slot(buffer)) save_slot_state(buffer);
+  if (assign_slot(buffer)) save_buffer_slot_state(buffer);
   if (first_block != buffer.blocks) buffer.first_block = first_block;
   buffer.blocks_taken = buffer.first_block;
   buffer.pages = PageList(buffer, context).append_blocks(0);
@@ -92,7 +92,7 @@ u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context) {
   if (pages) buffer.is_used_up = 0;
   write_buffer_state(buffer, slot);
   if (has_slot) {
-    load_slot(slot);
+    load_buffer_slot(slot);
     release_slot_hold(slot);
   }
   return pages;

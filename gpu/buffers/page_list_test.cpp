@@ -19,7 +19,7 @@ constexpr u64 kList = 0x12'3456'7000, kBlocks = 0x20'0000'0000;  // GPU addresse
 constexpr u32 kCount = 4, kRoom = 3 * 32, kId = 5, kContext = 9;
 
 u32 pages[kRoom + 1];
-GpuBufferBlock blocks[kCount];
+GpuParameterBufferBlock blocks[kCount];
 GpuMemoryBlockRing ring;
 bool is_mapped;
 

@@ -26,7 +26,8 @@ void release_all_buffer_slots() {
 }
 
 void check_for_leaks(const GpuParameterBuffer& buffer) {
-  if (buffer.needs_rebuild || !kpqConfiguration.finds_leaks || kpqRecoveryState == GpuRecovery::kInProgress)
+  if (buffer.needs_rebuild || !kpqConfiguration.finds_leaks ||
+      kpqRecoveryState == GpuRecoveryRecord::kInProgress)
     return;
   if (buffer.next_taken != buffer.next_returned)
     KSQ_abort("%s: !!! Fatal Error: Parameter buffer pages leaked for PBID %d, rebuild [%d]!",
@@ -46,7 +47,7 @@ void register_parameter_buffer(GpuParameterBuffer& buffer) {
   kpqParameterBufferTable[id] = {reinterpret_cast<u64>(&buffer)};
 }
 
-void bind_buffer(GpuDataMaster side, u32 instance, u32 id) {
+void bind_parameter_buffer(GpuDataMaster side, u32 instance, u32 id) {
   const GpuParameterBuffer* const buffer = parameter_buffer(id);
   const u32 slot = static_cast<u32>(buffer ? +buffer->hardware_slot : kNoBuffer);
   if (side == kVertex)
@@ -56,7 +57,7 @@ void bind_buffer(GpuDataMaster side, u32 instance, u32 id) {
   slot_binding(side, instance) = static_cast<s32>(id);
 }
 
-void unbind_buffer(GpuDataMaster side, u32 instance) { slot_binding(side, instance) = kNoBuffer; }
+void unbind_parameter_buffer(GpuDataMaster side, u32 instance) { slot_binding(side, instance) = kNoBuffer; }
 
 GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance) {
   return parameter_buffer(static_cast<u32>(slot_binding(side, instance)));
@@ -64,7 +65,7 @@ GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance) {
 
 void release_slot(GpuParameterBuffer& buffer) {
   if (buffer.hardware_slot == kNoBuffer) return;
-  save_slot_state(buffer);
+  save_buffer_slot_state(buffer);
   buffer.hardware_slot = kNoBuffer;
 }
 

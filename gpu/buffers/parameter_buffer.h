@@ -10,8 +10,8 @@ void register_parameter_buffer(GpuParameterBuffer& buffer);  // registers the bu
 
 // Makes a vertex or pixel instance use the buffer `id`. The caller must have selected this instance in the GPU's
 // registers.
-void bind_buffer(GpuDataMaster side, u32 instance, u32 id);
-void unbind_buffer(GpuDataMaster side, u32 instance);
+void bind_parameter_buffer(GpuDataMaster side, u32 instance, u32 id);
+void unbind_parameter_buffer(GpuDataMaster side, u32 instance);
 GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance);
 
 void release_slot(GpuParameterBuffer& buffer);  // releases the buffer's slot until work uses the buffer again

@@ -22,7 +22,7 @@ struct GpuParameterBuffers : testing::Test {
   GpuParameterBuffers() {
     kpqGpu = {gpu.base, gpu.size, true};
     kpqConfiguration = {};
-    kpqRecoveryState = GpuRecovery::kNone;
+    kpqRecoveryState = GpuRecoveryRecord::kNone;
     for (s32 id : {3, 4}) {
       buffers[id] = {.id = id, .hardware_slot = GpuParameterBuffer::kNone};
       register_parameter_buffer(buffers[id]);
@@ -39,9 +39,9 @@ struct GpuParameterBuffers : testing::Test {
 };
 
 TEST_F(GpuParameterBuffers, CleanupUnbindsTheBufferFromAllDataMasters) {
-  bind_buffer(kVertex, 1, 3);
-  bind_buffer(kPixel, 0, 4);
-  bind_buffer(kPixel, 2, 3);
+  bind_parameter_buffer(kVertex, 1, 3);
+  bind_parameter_buffer(kPixel, 0, 4);
+  bind_parameter_buffer(kPixel, 2, 3);
   EXPECT_EQ(registers.get(0x14440), 3u);
   KPQParameterBufferCleanup(&buffers[3]);
   EXPECT_EQ(parameter_buffer(3), nullptr);
@@ -68,7 +68,7 @@ TEST_F(GpuParameterBuffers, CleanupStopsTheImageIfPagesLeaked) {
   buffers[3].needs_rebuild = 1;
   clean_up();
   buffers[3].needs_rebuild = 0;
-  kpqRecoveryState = GpuRecovery::kInProgress;
+  kpqRecoveryState = GpuRecoveryRecord::kInProgress;
   clean_up();
 }
 }  // namespace

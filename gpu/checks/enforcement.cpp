@@ -55,7 +55,7 @@ void end_slow_compute_work(const Entry& entry) {
 
 ContextSwitchReason KPQASchedulerContextSwitchRequired(u32 data_master, u32 level) {
   if (data_master >= kDataMasterCount) KSQ_abort("Invalid DM %d in %s\n", data_master, __func__);
-  u64 in_flight = priority_levels_in_flight(data_master);
+  u64 in_flight = levels_with_work_in_flight(data_master);
   if (data_master == kPixel) in_flight &= ~priority_level_mask(0);
   const u32 running = in_flight ? most_urgent_priority_level(in_flight) : 0;
   if (running < level) return kMoreUrgentWorkRunning;

@@ -20,8 +20,8 @@ struct RegisterRange {
 };
 constexpr u64 unit_selection_bits(u64 number) { return number << 40 | u64{1} << 44; }
 
-constexpr u32 kMaxProgressRanges = 7, kMaxProgressValues = 11;
-constexpr RegisterRange kProgressRegisters[kDataMasterCount][kMaxProgressRanges] = {
+constexpr u32 kMaxProgressRegisterRanges = 7, kMaxProgressValues = 11;
+constexpr RegisterRange kProgressRegisters[kDataMasterCount][kMaxProgressRegisterRanges] = {
     {{0x10B38, 0x10B38},
      {0x14CF0, 0x14D00},
      {0x14838, 0x14840, unit_selection_bits(2)},
@@ -76,18 +76,18 @@ bool has_made_progress(const DataMaster& master, u32 group) {
 
 // Returns the state of a queue (the work of one group of instances) that makes no progress. The queue is not hung if
 // any data master has recently begun or ended work, since it may be waiting for that data master.
-GpuProgress::State state_without_progress(const DataMaster& master, u32 group, u64 time) {
+GpuQueueProgress::State state_without_progress(const DataMaster& master, u32 group, u64 time) {
   constexpr u32 kInterrupts[kDataMasterCount] = {0x33'3000, 0x700'0070, 0x1};
   constexpr u64 kTimeout = 24'000;
-  if (!kpqInstanceGroupActive(master.number, group)) return GpuProgress::kProgressing;
-  if (read<InterruptStatus>(kpqGpu).word & kInterrupts[master.number]) return GpuProgress::kProgressing;
-  return time - last_activity_time() < kTimeout ? GpuProgress::kStalled : GpuProgress::kHung;
+  if (!kpqInstanceGroupActive(master.number, group)) return GpuQueueProgress::kProgressing;
+  if (read<InterruptStatus>(kpqGpu).word & kInterrupts[master.number]) return GpuQueueProgress::kProgressing;
+  return time - last_activity_time() < kTimeout ? GpuQueueProgress::kStalled : GpuQueueProgress::kHung;
 }
 
 void increment_progress_counter() { ++kpqMapRequestBlock->progress; }
 
 // Updates the state of a queue. Returns whether the recovery thread has to examine it.
-bool update_queue_state(const DataMaster& master, u32 group, GpuProgress& queue) {
+bool update_queue_state(const DataMaster& master, u32 group, GpuQueueProgress& queue) {
   const bool has_progressed = has_made_progress(master, group);
   queue.unchanged = 0;
   if (has_progressed) increment_progress_counter();
@@ -97,8 +97,8 @@ bool update_queue_state(const DataMaster& master, u32 group, GpuProgress& queue)
   const u32 before = queue.state;
   queue.checked = time;
   if (!kpqConfiguration.detects_hangs) return false;
-  queue.state = has_progressed ? GpuProgress::kProgressing : state_without_progress(master, group, time);
-  return queue.state != before || queue.state == GpuProgress::kHung;
+  queue.state = has_progressed ? GpuQueueProgress::kProgressing : state_without_progress(master, group, time);
+  return queue.state != before || queue.state == GpuQueueProgress::kHung;
 }
 
 u32 queue_check_period(const DataMaster& master) {
@@ -118,14 +118,14 @@ void discard_outdated_progress_values(const DataMaster& master) {
   for (PreviousRegisterValues& it : previous_values[master.number]) it.clear();
 }
 
-bool check_queue(const DataMaster& master, u32 group, GpuProgress& queue) {
+bool check_queue_progress(const DataMaster& master, u32 group, GpuQueueProgress& queue) {
   if (!kpqInstanceGroupActive(master.number, group)) return false;
-  if (master.number == kVertex && is_vertex_waiting()) return false;
+  if (master.number == kVertex && is_vertex_work_waiting()) return false;
   if (queue.passes >= queue_check_period(master)) queue.passes = 0;
   const bool is_due = queue.passes == 0;
   ++queue.passes;
   if (!is_due) return false;
-  report(GpuEvent::kQueueChecked, master.number);
+  report(GpuEvent::kQueueProgressChecked, master.number);
   discard_outdated_progress_values(master);
   return update_queue_state(master, group, queue);
 }
@@ -150,9 +150,9 @@ u64 last_activity_time() {
 void check_progress() {
   bool is_suspicious = false;
   for (const DataMaster* const master : kpqDataMasters) {
-    const std::span<GpuProgress> queues = master->progress();
+    const std::span<GpuQueueProgress> queues = master->progress();
     for (u32 group = 0; group < queues.size(); ++group)
-      is_suspicious |= check_queue(*master, group, queues[group]);
+      is_suspicious |= check_queue_progress(*master, group, queues[group]);
   }
   count_ended_work();
   memory_barrier();

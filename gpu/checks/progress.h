@@ -3,7 +3,7 @@
 #pragma once
 #include "common/types.h"
 
-// Checks all queues whose check is due, stores the results in their GpuProgress, and wakes the recovery thread if
+// Checks all queues whose check is due, stores the results in their GpuQueueProgress, and wakes the recovery thread if
 // necessary.
 void check_progress();
 

@@ -16,12 +16,12 @@ using CollectionTarget = WordRegister<0x1FA20, u64>;  // counter set and transla
 using HostWordAddress = WordRegister<0x1FA28, u64>;
 using WritePosition = WordRegister<0x1FA38, u64>;
 using Start = WordRegister<0x1FA40, u64>;
-using LastSlot = WordRegister<0x1FA48, u64>;
+using LastCollectionSlot = WordRegister<0x1FA48, u64>;
 using ReadPosition = WordRegister<0x1FA50, u64>;
 using PositionInSecondBuffer = WordRegister<0x1FA58, u64>;
 constexpr u32 kSelectorRegistersOffset = 0x1F000;
 constexpr u64 kAddress = 0xFF'FFFF'FFF0, kIsEnabled = u64{1} << 63;
-constexpr u32 kSlotSize = 16;
+constexpr u32 kCollectionSlotSize = 16;
 
 // Returns the sampling period in cycles, or 0 if the counter groups need none.
 u32 sample_period(const GpuSharedTable& shared) {
@@ -34,7 +34,7 @@ u32 sample_period(const GpuSharedTable& shared) {
 void set_sample_period(const GpuSharedTable& shared) {
   const u32 groups = shared.counter_groups, period = sample_period(shared);
   modify<SamplePeriod>(kpqGpu, [=](SamplePeriod& all) {
-    all.long_counters = groups & GpuCounterSource::kAtWorkBoundaries ? kAllLongCountersMask : 0;
+    all.long_counters = groups & GpuCounterSource::kSampledAtWorkBoundaries ? kAllLongCountersMask : 0;
     if (!period) return;
     all.period = period;
     all.is_on = 1;
@@ -58,7 +58,7 @@ void kpqPerfCollectStart() {
   write(kpqGpu, ReadPosition{collection.positions[1] & kAddress});
   write(kpqGpu, PositionInSecondBuffer{collection.positions[1] & kAddress});
   write(kpqGpu, Start{collection.base & kAddress});
-  write(kpqGpu, LastSlot{(collection.base + collection.size - kSlotSize) & kAddress});
+  write(kpqGpu, LastCollectionSlot{(collection.base + collection.size - kCollectionSlotSize) & kAddress});
   write(kpqGpu, CounterSetupMarker{kCounterSetupMarkerValue});
   const u32 count = std::min<u32>(collection.selector_count, std::size(collection.selectors));
   for (u32 i = 0; i < count; ++i)

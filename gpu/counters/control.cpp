@@ -83,7 +83,7 @@ void set_sample_mode(const GpuDeviceControlCommand& command) {
   report(GpuEvent::kSampleModeConfigured, mode.ring_mode, mode.groups, mode.flags, mode.period);
 }
 
-void start_sampling(const GpuDeviceControlCommand&) {
+void start_counter_sampling(const GpuDeviceControlCommand&) {
   const LockGuard lock(kpqWorkStateLock);
   GpuSharedTable& shared = *kpqSharedTable;
   const bool by_firmware = shared.counter_flags & kSampleByFirmware;
@@ -95,7 +95,7 @@ void start_sampling(const GpuDeviceControlCommand&) {
   shared.counters_enabled = is_on;
 }
 
-void stop_sampling(const GpuDeviceControlCommand&) {
+void stop_counter_sampling(const GpuDeviceControlCommand&) {
   stop_counting();
   kpqPerfCollectStop();
   report(GpuEvent::kSamplingStopped);

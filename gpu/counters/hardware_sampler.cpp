@@ -11,29 +11,30 @@
 #include "gpu/work/channel.h"
 
 namespace {
-using Source = GpuCounterSource;
+using CounterSource = GpuCounterSource;
 constexpr u64 kRegisterStride = 8;  // between registers of one group, in bytes
 
-void write_select_register(const Source& source, u64 value) {
+void write_select_register(const CounterSource& source, u64 value) {
   if (source.select_register) HostDefinedRegister{source.select_register}.write(value);
 }
 // Selects the buffer whose registers are accessible. The registers of all buffers of a source have the same offsets, so
 // only one buffer is accessible at a time.
-void select_buffer(const Source& source, u32 buffer) {
+void select_buffer(const CounterSource& source, u32 buffer) {
   write_select_register(source, u64{buffer - source.first_buffer} << (source.select_shift & 63));
 }
 
-void set_sample_period(const Source& source) {
-  if (!source.counter_count || !(source.extra_period || source.flags & Source::kSampledPeriodically)) return;
+void set_sample_period(const CounterSource& source) {
+  if (!source.counter_count || !(source.extra_period || source.flags & CounterSource::kSampledPeriodically))
+    return;
   const u64 period = source.period;
   SamplePeriod all;
-  all.period = source.flags & Source::kPeriodInCycles ? period : period * 1000 / 24;
+  all.period = source.flags & CounterSource::kPeriodInCycles ? period : period * 1000 / 24;
   all.is_on = 1;
-  all.long_counters = source.flags & Source::kAtWorkBoundaries ? kAllLongCountersMask : 0;
+  all.long_counters = source.flags & CounterSource::kSampledAtWorkBoundaries ? kAllLongCountersMask : 0;
   write(kpqGpu, all);
 }
 
-void write_counter_selectors(const Source& source) {
+void write_counter_selectors(const CounterSource& source) {
   write_select_register(source, source.select_value);
   const u32 count = source.counter_count;
   for (u32 i = 0; i < count && i < std::size(source.counters); ++i)
@@ -41,14 +42,14 @@ void write_counter_selectors(const Source& source) {
   set_sample_period(source);
 }
 
-void clear_control_registers(const Source& source) {
+void clear_control_registers(const CounterSource& source) {
   for (u32 i = 0; i < 8; ++i) HostDefinedRegister{source.control_registers + i * kRegisterStride}.write32(0);
 }
 
 // Disables a buffer of a source. If it is the source's first buffer, also stops the hardware sampler, which fills all
 // buffers of the source. Source 0 is ignored, since it is the firmware's own sampler.
 void disable(u32 number, u32 buffer) {
-  Source* const source = counter_source(number);
+  CounterSource* const source = counter_source(number);
   GpuCounterBuffer* const record = counter_buffer(buffer);
   if (!number || !source || !record) return;
   const HostDefinedRegister enable{source->enable_register};
@@ -68,12 +69,12 @@ void disable(u32 number, u32 buffer) {
   record->read = HostDefinedRegister{source->read_register}.read();
 }
 
-void add_control_bits(const Source& source) {
+void add_control_bits(const CounterSource& source) {
   const HostDefinedRegister control{source.control_registers};
   control.write(control.read() | source.control_bits);
 }
 
-void trigger_sampler(const Source& source, u32 kind, u32 instance, u64 value) {
+void trigger_sampler(const CounterSource& source, u32 kind, u32 instance, u64 value) {
   if (kind >= std::size(source.trigger_registers)) return;
   const u64 place = source.one_trigger ? 0 : instance * kRegisterStride;
   HostDefinedRegister{source.trigger_registers[kind] + place}.write(value);
@@ -81,7 +82,7 @@ void trigger_sampler(const Source& source, u32 kind, u32 instance, u64 value) {
 }  // namespace
 
 void kpqHALPerfCtrSourceSamplerSetup(u32 number, u32 index) {
-  const Source* const source = counter_source(number);
+  const CounterSource* const source = counter_source(number);
   const GpuCounterBuffer* const buffer = counter_buffer(index);
   if (!number || !source || !buffer) return;
   constexpr u32 kSlot = 16;
@@ -102,7 +103,7 @@ void kpqHALPerfCtrSourceSamplerSetup(u32 number, u32 index) {
   if (index == source->first_buffer) write_counter_selectors(*source);
 }
 
-void kpqHALPerfCtrSourceSamplerRDESetupTrigger(const Source& source) {
+void kpqHALPerfCtrSourceSamplerRDESetupTrigger(const CounterSource& source) {
   if (!source.counter_count) return;
   clear_control_registers(source);
   const HostDefinedRegister busy{source.busy_register};
@@ -112,10 +113,10 @@ void kpqHALPerfCtrSourceSamplerRDESetupTrigger(const Source& source) {
 }
 
 void kpqHALPerfCtrSourceSamplerEnableHW(u32 number, u32 buffer) {
-  const Source* const source = counter_source(number);
+  const CounterSource* const source = counter_source(number);
   if (!source) return;
   if (!number) {
-    if (!(source->flags & Source::kSampledPeriodically)) return;
+    if (!(source->flags & CounterSource::kSampledPeriodically)) return;
     report(GpuEvent::kCounterSamplerRunning, 0, buffer);
     kpqSamplerRunning = true;
     kpqPostEvent(kpqSampler, kTakeSample);
@@ -126,21 +127,21 @@ void kpqHALPerfCtrSourceSamplerEnableHW(u32 number, u32 buffer) {
     kpqHALPerfCtrSourceSamplerRDESetupTrigger(*source);
     enable.write32(1);
   }
-  if (source->flags & Source::kWaitsForSampler) add_control_bits(*source);
+  if (source->flags & CounterSource::kWaitsForSampler) add_control_bits(*source);
 }
 
 void kpqHALPerfCtrSourceSamplerKickStart(u32 number, u32 buffer, u32 kind, u32 instance, u32 high, u32 low,
                                          const void* work) {
   constexpr u32 kStart = 1;
-  const Source* const source = counter_source(number);
+  const CounterSource* const source = counter_source(number);
   if (!source) return;
   if (!number) {
-    if (source->flags & Source::kAtWorkBoundaries)
+    if (source->flags & CounterSource::kSampledAtWorkBoundaries)
       kpqPerfCtrSample(buffer, kStart, kind, instance, high, low, work);
     return;
   }
   write_select_register(*source, source->select_value);
-  if (source->flags & Source::kWaitsForSampler) {
+  if (source->flags & CounterSource::kWaitsForSampler) {
     constexpr u64 kTimeout = 5;
     const HostDefinedRegister busy{source->busy_register};
     poll([=, mask = +source->kick_busy_mask] { return !(busy.read() & mask); }, kTimeout);
@@ -148,7 +149,7 @@ void kpqHALPerfCtrSourceSamplerKickStart(u32 number, u32 buffer, u32 kind, u32 i
   trigger_sampler(*source, kind, instance, u64{high} << 32 | low);
 }
 
-void trigger_sampler_at_work_end(const Source& source, u32 kind, u32 instance, u64 value) {
+void trigger_sampler_at_work_end(const CounterSource& source, u32 kind, u32 instance, u64 value) {
   trigger_sampler(source, kind, instance, value);
   add_control_bits(source);
 }

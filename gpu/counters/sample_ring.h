@@ -7,13 +7,13 @@
 #include "gpu/memory/host_memory.h"
 #include "gpu/protocol/counters.h"
 
-// The values of a GpuSample's header before they are packed.
+// The values of a GpuCounterSample's header before they are packed.
 struct SampleHeader {
   u32 reason, values, mode, identifier;
   u64 time;
   u32 cycles, argument, tag;
 
-  static constexpr u32 kWordCount = sizeof(GpuSample) / sizeof(u64);
+  static constexpr u32 kWordCount = sizeof(GpuCounterSample) / sizeof(u64);
   // Returns the packed header. `old` is the word that the host's memory contained: its bits that have no meaning here
   // are kept.
   std::array<u64, kWordCount> words(u64 old = 0) const {
@@ -22,7 +22,7 @@ struct SampleHeader {
     header.values = values;
     header.mode = mode;
     header.identifier = identifier;
-    header.mark = GpuSample::kStartMarker;
+    header.mark = GpuCounterSample::kStartMarker;
     return {header.word, time, cycles | u64{argument} << 32, tag};
   }
 };

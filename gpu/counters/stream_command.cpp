@@ -88,14 +88,14 @@ void start_session_sampling(const CounterCommand& call) {
   kpqCounterSession.is_begun = false;
   for_each_counter_source([&](u32 number, const GpuCounterSource& source) {
     if (is_new) kpqHALPerfCtrSourceSamplerEnableHW(number, source.first_buffer);
-    if (kpqCounterSession.flags & GpuCounterSource::kAtWorkBoundaries)
+    if (kpqCounterSession.flags & GpuCounterSource::kSampledAtWorkBoundaries)
       kpqHALPerfCtrSourceSamplerKickStart(number, source.first_buffer, call.kind, call.instance, call.high,
                                           call.low, call.work);
   });
 }
 
 void finish_session_sampling(const CounterCommand& call) {
-  if (!(kpqCounterSession.flags & GpuCounterSource::kAtWorkBoundaries)) return;
+  if (!(kpqCounterSession.flags & GpuCounterSource::kSampledAtWorkBoundaries)) return;
   for_each_counter_source([&](u32 number, const GpuCounterSource& source) {
     if (number)
       trigger_sampler_at_work_end(source, call.kind, call.instance, call.value());

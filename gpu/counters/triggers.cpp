@@ -27,7 +27,7 @@ void set_up_triggers(u32 counters, u32 groups) {
     const u8 last = static_cast<u8>(counters - 1);
     write_register64(address, others | kEverySize * last);
   }
-  if (groups & GpuCounterSource::kAtWorkBoundaries)
+  if (groups & GpuCounterSource::kSampledAtWorkBoundaries)
     for (const auto& [offset, value] : kWorkTriggers) write_trigger(offset, value);
   if (groups & GpuCounterSource::kSampledPeriodically)
     write_trigger(kPeriodicTriggerRegister, kPeriodicTriggerValue);

@@ -8,10 +8,10 @@
 namespace {
 constexpr u32 kMaxGpuUnits = 32, kWordsPerUnit = 4;  // 64-bit words per unit
 
-u32 unit_count() { return std::min<u32>(kpqConfiguration.pipes, kMaxGpuUnits); }
+u32 gpu_unit_count() { return std::min<u32>(kpqConfiguration.pipes, kMaxGpuUnits); }
 }  // namespace
 
-u32 max_gpu_unit_counter_words() { return unit_count() * kWordsPerUnit; }
+u32 max_gpu_unit_counter_words() { return gpu_unit_count() * kWordsPerUnit; }
 
 std::span<const u64> read_gpu_unit_counters() {
   using UnitSelect = WordRegister<0x112F8>;
@@ -19,7 +19,7 @@ std::span<const u64> read_gpu_unit_counters() {
   constexpr u64 kDistance = 8;
   static u64 sampled[kMaxGpuUnits * kWordsPerUnit];
   u32 words = 0;
-  for (u32 unit = 0; unit < unit_count(); ++unit) {
+  for (u32 unit = 0; unit < gpu_unit_count(); ++unit) {
     write(kpqGpu, UnitSelect{unit});
     if (!read<FirstCounterOfUnit>(kpqGpu).word) continue;
     for (u32 i = 0; i < kWordsPerUnit; ++i) {

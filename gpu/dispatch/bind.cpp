@@ -47,7 +47,7 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
              .scheduling_class = scheduling_class,
              .instances = kpqDataMasters[data_master]->enabled};
   channel.time_slice = join_time_slice(channel, *time_slice);
-  if (level && priority_levels_in_flight(data_master) & ~context->outranked)
+  if (level && levels_with_work_in_flight(data_master) & ~context->outranked)
     set_demoted_channels(demoted_channels().with(number));
   context->channel = number;
   kpqChannelSets.level[level].add(number);

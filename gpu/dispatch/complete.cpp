@@ -16,10 +16,10 @@ namespace {
 // last. If all work that is still in flight is less urgent than `channel`, the most urgent level of that work is no
 // longer demoted.
 void end_demotion(const Channel& channel) {
-  const u64 left = priority_levels_in_flight(channel.data_master);
+  const u64 left = levels_with_work_in_flight(channel.data_master);
   if (!is_all_work_outranked(left, channel.context->outranked)) return;
   const u32 level = most_urgent_priority_level(left);
-  report(GpuEvent::kDemotionEnded, channel.data_master, left, channel.level, level);
+  report(GpuEvent::kChannelDemotionEnded, channel.data_master, left, channel.level, level);
   set_demoted_channels(demoted_channels() - kpqChannelSets.level[level]);
 }
 
@@ -38,7 +38,7 @@ void complete(Channel& channel, DataMaster& master) {
   if (!completion.count) return;
   change_in_flight_count(channel, -static_cast<s32>(completion.count));
   begin_idle_time_if_no_work(channel.data_master);
-  master.finish_completions(completion, channel);
+  master.on_entries_completed(completion, channel);
   end_demotion(channel);
   on_channel_work_completed(channel);
   GpuChannelContext& context = *channel.context;

@@ -52,7 +52,7 @@ bool kpqCommandRingProcess(const ChannelMask& channels) {
 bool is_gpu_reserved_for_most_urgent_work() {
   const ChannelSets& sets = kpqChannelSets;
   const ChannelMask busy = ((sets.to_dispatch | sets.to_resume) - sets.held_up) | sets.in_flight;
-  return !(busy & sets.most_urgent).is_empty() && !vertex_needs_memory();
+  return !(busy & sets.most_urgent).is_empty() && !vertex_work_needs_memory();
 }
 
 bool begin_most_urgent_work() {

@@ -23,7 +23,7 @@ u64 address_of(const Window& window) {
 }
 
 // Waits until the GPU has written its own pending changes to the page tables.
-void finish_table_changes(u32 context) {
+void wait_for_page_table_writes(u32 context) {
   GpuFlush request;
   request.kind = 0xF000;
   request.translation_context = context;
@@ -58,7 +58,7 @@ bool map_window(Window& window, u64 start, u64 size) {
   if (!size) return true;
   const u64 page = kpqInitData.gpu_page_size, root = kpqShared.page_tables[window.context];
   if (!root) return false;
-  finish_table_changes(window.context);
+  wait_for_page_table_writes(window.context);
   const PageTableReader read(root);
   for (; window.size < size; window.size += page) {
     const u64 physical = translate_gpu_page(kpqInitData, root, start + window.size, read);

@@ -25,7 +25,7 @@ void invalidate_translations(u32 context, u32 level, u32 word) {
   report(GpuEvent::kTranslationsInvalidated, context, 0, level);
   const u32 level_bit = 8 >> level;  // 4 for level 1, 1 for level 3
   invalidate_translations(level_bit | context << 3);
-  kpqShared.known_selector_words[context] = word;
+  kpqShared.applied_selector_words[context] = word;
 }
 
 // Returns the first table level whose part of the host's selector word has changed.
@@ -37,7 +37,7 @@ u32 first_changed_level(u32 changed) {
 bool is_valid(u32 context) { return kpqStateArea->valid_contexts[context / 32] >> context % 32 & 1; }
 }  // namespace
 
-void reload_translation(u32 context) {
+void reload_page_tables(u32 context) {
   invalidate_translations(context, 1, kpqShared.selector_words[context]);
 }
 
@@ -54,7 +54,7 @@ void kpqHALMaintenance() {
   flush_gpu(everything);
   report(GpuEvent::kTranslationsInvalidated, 0, 1, 1);
   for (u32 context = 0; context < kGpuTranslationContextCount; ++context)
-    if (is_valid(context)) kpqShared.known_selector_words[context] = kpqShared.selector_words[context];
+    if (is_valid(context)) kpqShared.applied_selector_words[context] = kpqShared.selector_words[context];
   invalidate_translations(kAllContexts);
 }
 
@@ -63,13 +63,13 @@ void load_translation_context(const GpuDeviceControlCommand& command) {
   if (context >= kGpuTranslationContextCount) return;
   const LockGuard lock(kpqWorkStateLock);
   load(context);
-  reload_translation(context);
+  reload_page_tables(context);
 }
 
 void refresh_translation(u32 context) {
   if (context >= kGpuTranslationContextCount) return;
   const u32 current = kpqShared.selector_words[context];
-  const u32 changed = current ^ kpqShared.known_selector_words[context];
+  const u32 changed = current ^ kpqShared.applied_selector_words[context];
   if (!changed) [[likely]]
     return;
   invalidate_translations(context, first_changed_level(changed), current);

@@ -13,7 +13,7 @@
 #include "gpu/threads/work_state_lock.h"
 
 namespace {
-void write_gpu32(u32 offset, u32 value) { write_register32(kpqGpu.base + offset, value); }
+void write_gpu_register32(u32 offset, u32 value) { write_register32(kpqGpu.base + offset, value); }
 void write_gpu_register64(u32 offset, u64 value) { write_register64(kpqGpu.base + offset, value); }
 void modify_bits64(u32 offset, u64 mask, u64 value) {
   const u64 address = kpqGpu.base + offset;
@@ -52,20 +52,20 @@ void configure_arbitration() {
 
 void set_up_vertex_work(bool is_collecting_targets) {
   write(kpqGpu, VertexInstanceSelect{kAllInstancesSelector});
-  write_gpu32(0x14D28, is_collecting_targets ? 0x860 : 0x879);
-  if (const u32 value = kpqConfiguration.value_100f8) write_gpu32(0x100F8, value);
+  write_gpu_register32(0x14D28, is_collecting_targets ? 0x860 : 0x879);
+  if (const u32 value = kpqConfiguration.value_100f8) write_gpu_register32(0x100F8, value);
   write_gpu_register64(0x11870, 0x17'0000'0000);
   write_gpu_register64(0x11878, 0x11'0000'0000);
 }
 
 void set_up_shader_cores() {
-  write_gpu32(0x12000, 0x100);
-  write_gpu32(0x13000, 0x100);
+  write_gpu_register32(0x12000, 0x100);
+  write_gpu_register32(0x13000, 0x100);
   for (u32 i = 0; i < std::size(kpqConfiguration.values_12100); ++i) {
     write_gpu_register64(0x12100 + 8 * i, kpqConfiguration.values_12100[i]);
     write_gpu_register64(0x13100 + 8 * i, kpqConfiguration.values_13100[i]);
   }
-  write_gpu32(0x14C58, 0);
+  write_gpu_register32(0x14C58, 0);
   modify_bits32(kpqGpu, 0x12008, 0xF, 1);
   if (kpqConfiguration.detects_hangs) {
     write_gpu_register64(0x1EC10, 0x1000'0001'3028);
@@ -77,14 +77,14 @@ void set_up_units() {
   constexpr u32 kSelect = 0x19000, kControl = 0x19028, kOthers = 0x0E;
   constexpr u64 kSleeps = 0xF << 9;
   for (u32 unit = 0x12; unit <= 0x82; unit += 0x10) {
-    write_gpu32(kSelect, unit);
+    write_gpu_register32(kSelect, unit);
     modify_bits64(kControl, kSleeps, 0);
   }
-  write_gpu32(kSelect, kOthers);
+  write_gpu_register32(kSelect, kOthers);
   modify_bits64(kControl, kSleeps, kSleeps);
 }
 
-void set_up_memory_control() {
+void set_up_memory_controller() {
   const RegisterWindow window = gpu_register_window(kMemoryControlWindow);
   modify_bits32(window, 0x70, 5, 5);
   modify_bits32(window, 0x60, ~0u, kpqConfiguration.memory_control);
@@ -95,9 +95,9 @@ void set_up_memory_control() {
 
 void set_up_pixel_work(bool is_collecting_targets) {
   write(kpqGpu, PixelInstanceSelect{kAllInstancesSelector});
-  write_gpu32(0x10010, 0x88);
-  write_gpu32(0x14640, 0);
-  write_gpu32(0x16070, is_collecting_targets ? 0x2860 : 0x2879);
+  write_gpu_register32(0x10010, 0x88);
+  write_gpu_register32(0x14640, 0);
+  write_gpu_register32(0x16070, is_collecting_targets ? 0x2860 : 0x2879);
   modify_bits32(kpqGpu, 0x16028, 0x3F, 3);
   if (const u32 kept = kpqConfiguration.mask_16050)
     for (u32 i = 0; i < 4; ++i)
@@ -107,10 +107,10 @@ void set_up_pixel_work(bool is_collecting_targets) {
 }
 
 void set_up_compute_work(bool is_collecting_targets) {
-  write_gpu32(0x14050, is_collecting_targets ? 0x860 : 0x879);
+  write_gpu_register32(0x14050, is_collecting_targets ? 0x860 : 0x879);
   if (const u32 value = kpqConfiguration.value_14010)
-    write_gpu32(0x14010, (read_register32(kpqGpu.base + 0x14010) & ~3u) | value);
-  if (const u32 value = kpqConfiguration.value_14008) write_gpu32(0x14008, value);
+    write_gpu_register32(0x14010, (read_register32(kpqGpu.base + 0x14010) & ~3u) | value);
+  if (const u32 value = kpqConfiguration.value_14008) write_gpu_register32(0x14008, value);
   write_gpu_register64(0x118F0, 0x17'0000'0000);
   write_gpu_register64(0x118F8, 0x11'0000'0000);
 }
@@ -123,7 +123,7 @@ void assign_memory_stream_numbers() {
   u64 next = 1;
   for (const auto& [select, numbers, instances] : kMasters)
     for (u32 i = 0; i < instances; ++i, next += 3) {
-      write_gpu32(select, i);
+      write_gpu_register32(select, i);
       write_gpu_register64(numbers, next << 8 | (next + 1) << 24 | (next + 2) << 40);
     }
 }
@@ -153,7 +153,7 @@ void reset_work_counters() {
   if (!kpqConfiguration.keeps_register_11020) modify_bits64(0x11020, bit(25), 0);
 }
 
-void apply_patches() {
+void apply_register_patches() {
   const u32 count = std::min<u32>(kpqStateArea->patch_count, std::size(kpqStateArea->patches));
   for (u32 i = 0; i < count; ++i) {
     const GpuRegisterPatch patch = kpqStateArea->patches[i];
@@ -172,21 +172,21 @@ void kpqGpuWorkSetup() {
   set_up_vertex_work(is_collecting_targets);
   set_up_shader_cores();
   set_up_units();
-  set_up_memory_control();
+  set_up_memory_controller();
   set_up_pixel_work(is_collecting_targets);
   set_up_compute_work(is_collecting_targets);
   assign_memory_stream_numbers();
   write_gpu_register64(0x14430, kpqSharedTable->value_14430);
   set_up_gpu_cache();
   reset_work_counters();
-  apply_patches();
+  apply_register_patches();
 }
 
 void disconnect_counters() {
   // For each data master, the register that limits how many counter samples its work may produce.
   constexpr u32 kFedCounters[] = {0x10278, 0x15600, 0x14048};
   constexpr u32 kNone = 0x3FFF'0000;
-  for (const u32 offset : kFedCounters) write_gpu32(offset, kNone);
+  for (const u32 offset : kFedCounters) write_gpu_register32(offset, kNone);
 }
 
 void set_up_gpu(const GpuDeviceControlCommand& command) {

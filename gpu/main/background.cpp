@@ -20,7 +20,7 @@ void kpqBackgroundHold(u32 event, u32& remaining) {
     kpqBackground.hold(remaining, drops_work);
     return;
   }
-  set_recovery_state(GpuRecovery::kNone);
+  set_recovery_state(GpuRecoveryRecord::kNone);
   const bool discards_events = kpqBackground.discards_events();
   kpqBackground.release(remaining);
   if (discards_events) reset_power_state();
@@ -61,6 +61,6 @@ void kpqBackgroundLoop() {
     const u32 events = kpqBackground.wait();
     kpqServiceMapRequests();
     kpqBackground.serve(events, kBackgroundHandlers);
-    if (!kpqBackground.is_paused()) update_power();
+    if (!kpqBackground.is_paused()) switch_off_if_unused();
   }
 }

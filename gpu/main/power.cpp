@@ -68,7 +68,7 @@ void handle_power_off_timer() {
 }
 
 void handle_state_change_timer(PowerRecord& record) {
-  if (kpqSwitchTimer.consume_expiry()) schedule_state_change(record);
+  if (kpqSwitchTimer.consume_expiry()) schedule_performance_state_change(record);
 }
 
 void handle_idle_timeout() {
@@ -120,7 +120,7 @@ void dispatch_event(u32 event, PowerRecord& record) {
     case kIdleTimerExpired: handle_idle_timeout(); break;
     case kHostRequestsPower: record.host_request = 1; return;
     case kChangeToRandomPerformanceState: change_to_random_performance_state(); break;
-    case kLowPowerDown: power_down_to_sleep(record); break;
+    case kPowerDownToSleep: power_down_to_sleep(record); break;
     case kPowerStatistics: trace_power_values(record); break;
     default: return;  // needs no action; kpqPowerEventHandler() reports all events to the host
   }
@@ -155,7 +155,7 @@ constexpr EventHandler kPowerHandlers[] = {
     {1 << kPausePowerThread, kpqPowerHold, kPausePowerThread},
     on(kStartPowerThread),
     on(kPowerUp),
-    on(kLowPowerDown),
+    on(kPowerDownToSleep),
     on(kRequestedPowerDown),
     on(kIdlePowerDown),
     on(kPowerOffTimerExpired),

@@ -13,14 +13,14 @@
 
 namespace {
 void begin() {
-  set_recovery_state(GpuRecovery::kInProgress);
+  set_recovery_state(GpuRecoveryRecord::kInProgress);
   kpqHoldFlag = 1;
   kpqRecoveryFlag = 1;
 }
 
-void recover_from_fault(GpuRecovery& info) {
+void recover_from_fault(GpuRecoveryRecord& info) {
   begin();
-  info.reason = GpuRecovery::kHangOrFault;
+  info.reason = GpuRecoveryRecord::kHangOrFault;
   if (kpqPerformanceState) kpqRecoveryCause |= kpqIrqEnableMask & read<InterruptStatus>(kpqGpu).word;
   report(GpuEvent::kRecoveryBegin, 1, kpqRecoveryState);
   kpqRecover();
@@ -28,12 +28,12 @@ void recover_from_fault(GpuRecovery& info) {
 }
 
 // Returns whether compute work has ignored a request to stop for too long.
-bool did_compute_ignore_stop(GpuRecovery& info) {
+bool did_compute_ignore_stop(GpuRecoveryRecord& info) {
   constexpr u32 kMinPasses = 10;
   GpuComputeInstance& compute = kpqShared.compute->instance;
   if (compute.state != GpuComputeInstance::kRunning || compute.stopping_passes < kMinPasses) return false;
   compute.stopping_passes = 0;
-  info.reason = GpuRecovery::kIgnoredStop;
+  info.reason = GpuRecoveryRecord::kIgnoredStop;
   info.has_instance = 1;
   info.has_data_master = 1;
   info.instance = 0;
@@ -41,7 +41,7 @@ bool did_compute_ignore_stop(GpuRecovery& info) {
   return true;
 }
 
-void recover_if_needed(GpuRecovery& info, u32 events) {
+void recover_if_needed(GpuRecoveryRecord& info, u32 events) {
   report(GpuEvent::kRecoveryBegin, events, info.host_requested, kpqRecoveryState, has_stalled_queue());
   if (info.host_requested || did_compute_ignore_stop(info)) begin();
   kpqRecover();
@@ -50,7 +50,7 @@ void recover_if_needed(GpuRecovery& info, u32 events) {
 }  // namespace
 
 void kpqRecoveryThread(void*) {
-  GpuRecovery& info = *kpqShared.recovery;
+  GpuRecoveryRecord& info = *kpqShared.recovery;
   for (;;) {
     const u32 events = wait_for_events(kpqRecovery);
     if (events & kGpuFault)

@@ -19,7 +19,7 @@ void unmap(const GpuMemoryMapping& memory) {
 }
 }  // namespace
 
-bool is_host_memory(u64 address, u64 size) { return pages.has(address, size); }
+bool is_host_memory(u64 address, u64 size) { return pages.contains(address, size); }
 
 void kpqMapMemory(const GpuMemoryMapping& memory) {
   const u64 physical = (u64{memory.physical_page} << 12) & -kGpuPageSize;

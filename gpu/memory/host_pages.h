@@ -7,7 +7,7 @@ class HostPages {
  public:
   void add(u64 address, u64 size) { set(address, size, true); }
   void remove(u64 address, u64 size) { set(address, size, false); }
-  bool has(u64 address, u64 size) const {
+  bool contains(u64 address, u64 size) const {
     const u64 last = address + size - 1;
     if (size - 1 >= kReach || !is_in_top_4_gib_of_address_space(address) || !has_page(page_of(address)))
       return false;

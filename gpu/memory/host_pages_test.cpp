@@ -29,6 +29,6 @@ TEST(HostPages, DetectPartlyMappedRanges) {
       {0, 1, false},
   };
   for (const auto& [address, size, is_there] : cases)
-    EXPECT_EQ(pages.has(address, size), is_there) << std::hex << address << ' ' << size;
+    EXPECT_EQ(pages.contains(address, size), is_there) << std::hex << address << ' ' << size;
 }
 }  // namespace

@@ -65,7 +65,7 @@ GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea&
       .recovery = require_record(table.recovery, "recovery block"),
       .usage = require_record(table.usage, "usage timers"),
       .selector_words = require_record(state.selector_words, "selector words", kGpuTranslationContextCount),
-      .known_selector_words =
+      .applied_selector_words =
           require_record(table.selector_words, "known selector words", kGpuTranslationContextCount),
       .page_tables = require_record(state.page_tables, "page tables", kGpuTranslationContextCount),
       .events = require_ring(table.events, "event ring", kGpuEventRingEntryCount),

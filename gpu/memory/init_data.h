@@ -30,14 +30,14 @@ struct GpuSharedRecords {
   GpuPixelMasterState* pixel;
   GpuComputeMasterState* compute;
   GpuPowerRecord* power;
-  GpuRecovery* recovery;
+  GpuRecoveryRecord* recovery;
   GpuUsage* usage;
 
   // Three arrays with an entry for each translation context. The host changes a context's entry in `selector_words`
-  // whenever it changes the context's page tables. If the entry in `known_selector_words` differs from it, the GPU has
-  // cached outdated page-table entries.
+  // whenever it changes the context's page tables. If the entry in `applied_selector_words` differs from it, the GPU
+  // has cached outdated page-table entries.
   const u32* selector_words;
-  u32* known_selector_words;
+  u32* applied_selector_words;
   const u64* page_tables;
 
   GpuMemoryMapRing* map_requests;  // null if the host provides no ring for map requests

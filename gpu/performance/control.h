@@ -22,7 +22,7 @@ void reset_load(GpuPowerRecord& record);
 void relax_power_limit(GpuPowerRecord& record, u32 periods);
 
 void kpqPowerEstimatorProgram(u32 mode, u32 state);
-enum EstimatorMode : u32 {
+enum PowerEstimatorMode : u32 {
   kStartEstimator = 1,
   kUpdatePerformanceState,
   kRefreshTemperature,
@@ -38,9 +38,9 @@ void arm_control_period_timer(const GpuPowerRecord& record);
 void trace_control_values(const GpuPowerRecord& record);
 
 // Sets the performance state that is currently planned, unless the GPU already has it.
-void apply_planned_state(GpuPowerRecord& record);
+void apply_planned_performance_state(GpuPowerRecord& record);
 // For a period with two performance states: sets the lower state now, and the upper state later.
-void schedule_state_change(GpuPowerRecord& record);
+void schedule_performance_state_change(GpuPowerRecord& record);
 void count_residency(GpuPowerRecord& record);  // adds the time since its last call to the state's total
 // Adds the values of the GPU's energy counters to the record. Call before the GPU is switched off, which clears them.
 void read_energy_counters(GpuPowerRecord& record);

@@ -66,7 +66,7 @@ void set_power_weights(u32 state, float volts) {
 constexpr struct {
   u32 offset, width;
   u64 value;
-} kStartRegisters[] = {
+} kInitialRegisterValues[] = {
     {0x12300, 4, 0x700}, {0x12398, 8, 1},     {0x13B00, 4, 0x700}, {0x13B08, 8, 1},     {0x11600, 4, 0x700},
     {0x11780, 8, 2},     {0x117E8, 8, 0x13},  {0x117F0, 8, 4},     {0x11768, 8, 1},     {0x13F00, 4, 0x700},
     {0x13F08, 8, 1},     {0x1A300, 4, 0x700}, {0x1A358, 8, 1},     {0x13300, 4, 0x700}, {0x13328, 8, 1},
@@ -88,7 +88,7 @@ void start() {
   for (const auto& [offset, value] : kCounterSelectionRegisters)
     write_register64(kpqGpu.base + offset, value);
   modify<PowerEstimatorOptions>(kpqGpu, [](PowerEstimatorOptions& options) { options.word |= 0x40'0000; });
-  for (const auto& [offset, width, value] : kStartRegisters) {
+  for (const auto& [offset, width, value] : kInitialRegisterValues) {
     const u64 address = kpqGpu.base + offset;
     if (width == 8)
       write_register64(address, value);

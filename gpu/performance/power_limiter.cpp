@@ -15,9 +15,9 @@ namespace {
 constexpr u32 kMaxPowerAverageCount = std::size(GpuPowerRecord{}.averages);
 // A filter takes one step for each control period that has passed, but at most its averaging time (in periods) times
 // this number, since older values hardly influence its output.
-constexpr s32 kStepsPerPeriod = 4;
+constexpr s32 kMaxFilterStepsPerPeriod = 4;
 
-u32 max_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kStepsPerPeriod; }
+u32 max_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kMaxFilterStepsPerPeriod; }
 
 u32 power_average_count(const GpuPowerRecord& record) {
   return std::min(+record.average_count, kMaxPowerAverageCount);
@@ -80,7 +80,7 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
 }
 
 // Converts the controller's output to the highest level that stays within the power limit.
-u32 highest_level_within_limit(const GpuControlLoop& controller) {
+u32 highest_level_within_power_limit(const GpuControlLoop& controller) {
   // Returns the power of a state in percent of the full power.
   const auto limit = [](u32 state) { return kpqConfiguration.limits[state]; };
   const u32 excess = std::min(round_to_integer(controller.output * 100 / controller.upper_bound), 100u),
@@ -119,7 +119,7 @@ void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods) {
   const u32 steps = std::min(static_cast<u32>(it.max_steps), periods);
   store_loop_output(it, compute_loop_output(
                             it, filtered(it.filtered, it.in_use[0], it.in_use[1], input, steps), it.target));
-  it.level = it.fixed_level ? it.fixed_level : highest_level_within_limit(it);
+  it.level = it.fixed_level ? it.fixed_level : highest_level_within_power_limit(it);
   post_limiter_values(record);
 }
 

@@ -68,7 +68,7 @@ u64 time_in_lower_state(const GpuPowerRecord& record) {
 void alternate_performance_states(GpuPowerRecord& record) {
   record.fraction = share_of_upper_state(record);
   record.switch_time = record.start + time_in_lower_state(record);
-  schedule_state_change(record);
+  schedule_performance_state_change(record);
 }
 
 void switch_gpu_off_for_part_of_period(GpuPowerRecord& record) {
@@ -81,7 +81,7 @@ void switch_gpu_off_for_part_of_period(GpuPowerRecord& record) {
   if (!record.off_ticks) {
     record.transition = GpuPowerRecord::kOn;
     record.is_upper = 1;
-    apply_planned_state(record);
+    apply_planned_performance_state(record);
     return;
   }
   record.transition = GpuPowerRecord::kTurningOff;
@@ -124,12 +124,12 @@ void kpqApplyPerformanceTarget(GpuPowerRecord& record) {
     case GpuPowerRecord::kPartlyOff: switch_gpu_off_for_part_of_period(record); break;
     default:
       kpqSwitchTimer.cancel();
-      apply_planned_state(record);
+      apply_planned_performance_state(record);
       break;
   }
 }
 
-void schedule_state_change(GpuPowerRecord& record) {
+void schedule_performance_state_change(GpuPowerRecord& record) {
   const u64 time = now();
   if (record.switch_time <= time) {
     record.transition = GpuPowerRecord::kOn;
@@ -140,10 +140,10 @@ void schedule_state_change(GpuPowerRecord& record) {
     // Rounded up, so that the timer never expires too early.
     kpqSwitchTimer.start_once(_ksq_timer_ticks_to_us(record.switch_time - time) + 1);
   }
-  apply_planned_state(record);
+  apply_planned_performance_state(record);
 }
 
-void apply_planned_state(GpuPowerRecord& record) {
+void apply_planned_performance_state(GpuPowerRecord& record) {
   const u32 chosen = record.candidates[record.is_upper & 1];
   const u32 state = std::max(std::min(chosen, highest_performance_state()),
                              1u);  // never 0 (off), since the GPU may have work

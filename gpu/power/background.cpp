@@ -27,7 +27,7 @@ void run_on_power_thread(PowerEvent event) {
 void sleep() {
   kpqPowerState = kOffForSleep;
   report(GpuEvent::kLowPowerReached, now() - sleep_requested);
-  run_on_power_thread(kLowPowerDown);
+  run_on_power_thread(kPowerDownToSleep);
   // If the GPU is still on, the performance control is about to switch it off for a part of the control period. The
   // coprocessor must not sleep before the GPU is off, so end_power_off_delay() calls this function again.
   if (kpqPerformanceState) return;
@@ -147,8 +147,8 @@ void reset_power_state() {
   if (shall_sleep) sleep();
 }
 
-void update_power() {
-  if (!(kpqPowerState & kGpuOn) || kpqRecoveryState == GpuRecovery::kInProgress) return;
+void switch_off_if_unused() {
+  if (!(kpqPowerState & kGpuOn) || kpqRecoveryState == GpuRecoveryRecord::kInProgress) return;
   if (!(kpqPowerState & kGpuPowerChanging)) {
     power_off_if_idle();
     return;

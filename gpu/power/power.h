@@ -7,7 +7,7 @@
 void kpqPowerKick();  // switches the GPU on if it is off, and waits until it can run work
 
 // Called by the background thread after its events. Switches the GPU off if that was requested or if there is no work.
-void update_power();
+void switch_off_if_unused();
 void kpqBackgroundPowerHandler(u32 event, u32& remaining);
 void reset_power_state();  // call after a recovery has switched the GPU off
 

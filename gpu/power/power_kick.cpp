@@ -22,11 +22,11 @@ void prepare_scheduler() {
   const LockGuard lock(kpqWorkStateLock);
   // If a recovery began while the GPU was off, new work must stay blocked until the recovery has marked the running
   // work as lost. Otherwise, the recovery would mark the new work, too.
-  const u32 hold = kpqRecoveryState == GpuRecovery::kHangSuspected ? 0 : kpqHoldFlag;
+  const u32 hold = kpqRecoveryState == GpuRecoveryRecord::kHangSuspected ? 0 : kpqHoldFlag;
   kpqSchedulerStart();
   kpqHoldFlag = hold;
   kpqTimeSliceReset(false);
-  if (kpqRecoveryState == GpuRecovery::kInProgress) kpqRecoveryFlag = 1;
+  if (kpqRecoveryState == GpuRecoveryRecord::kInProgress) kpqRecoveryFlag = 1;
 }
 }  // namespace
 

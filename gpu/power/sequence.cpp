@@ -48,11 +48,11 @@ void begin_performance_control(GpuPowerRecord& record, u64 time) {
 void resume_control_period(GpuPowerRecord& record) {
   record_powered_time(record, now());
   switch (record.mode) {
-    case GpuPowerRecord::kTwoPerformanceStates: schedule_state_change(record); break;
+    case GpuPowerRecord::kTwoPerformanceStates: schedule_performance_state_change(record); break;
     case GpuPowerRecord::kPartlyOff: record.is_upper = 1; [[fallthrough]];
     case GpuPowerRecord::kOnePerformanceState:
       record.transition = GpuPowerRecord::kOn;
-      apply_planned_state(record);
+      apply_planned_performance_state(record);
       return;
     default: KSQ_abort("%s: !!! Fatal Error: Unknown Power state mode!", "kpqPowerHandlePowerUp");
   }
@@ -80,12 +80,12 @@ void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
   trace_control_values(record);
 }
 
-void report_power_on(GpuPowerRecord& record, u64 time, u64 was_off) {
+void report_power_on(GpuPowerRecord& record, u64 time, u64 off_duration) {
   kpqStateArea->performance_state = kpqPerformanceState;
   memory_barrier();
-  report(GpuEvent::kPerformanceStateChanged, kpqPerformanceState, 0, was_off >> 32,
-         static_cast<u32>(was_off));
-  kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOn, .time = was_off});
+  report(GpuEvent::kPerformanceStateChanged, kpqPerformanceState, 0, off_duration >> 32,
+         static_cast<u32>(off_duration));
+  kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOn, .time = off_duration});
   post_performance_statistic(time, record.mode == GpuPowerRecord::kPartlyOff, 0);
 }
 

@@ -69,8 +69,8 @@ struct [[gnu::packed]] GpuChannelContext {
   u32 channel;  // kUnbound if the context has no channel
   u32 level;
   Padding<0x34, 0x38> gap_34;
-  // The levels that are less urgent than this context's level, as a mask for the result of priority_levels_in_flight().
-  // That result has 16 bits for each level.
+  // The levels that are less urgent than this context's level, as a mask for the result of
+  // levels_with_work_in_flight(). That result has 16 bits for each level.
   u64 outranked;
   u32 runs_aside;  // 1: runs beside other work, which is not stopped for it
   // If runs_aside is 1: whether the work uses the data master's normal instances (1), or those reserved for work that

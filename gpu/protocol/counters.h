@@ -7,7 +7,7 @@
 struct [[gnu::packed]] GpuCounterSource {
   enum Flag : u32 {
     kPeriodInTicks = 1 << 0,
-    kAtWorkBoundaries = 1 << 1,  // takes a sample when work begins, and one when it ends
+    kSampledAtWorkBoundaries = 1 << 1,  // takes a sample when work begins, and one when it ends
     kPeriodInCycles = 1 << 3,
     kSampledPeriodically = kPeriodInTicks | kPeriodInCycles,
     kWaitsForSampler = 1 << 4,  // waits until the sampler is not busy before triggering it
@@ -67,7 +67,7 @@ static_assert(offsetof(GpuCounterSampleBuffer, size) == 0x14 &&
               offsetof(GpuCounterSampleBuffer, position) == 0x20 && sizeof(GpuCounterSampleBuffer) == 0x40);
 
 // The header of a sample. 64-bit values follow it.
-struct [[gnu::packed]] GpuSample {
+struct [[gnu::packed]] GpuCounterSample {
   static constexpr u64 kStartMarker = 0xFEED;
 
   u64 header, time;
@@ -75,7 +75,7 @@ struct [[gnu::packed]] GpuSample {
   u32 argument;
   u64 tag;
 };
-static_assert(sizeof(GpuSample) == 0x20);
+static_assert(sizeof(GpuCounterSample) == 0x20);
 
 union GpuSampleHeader {
   u64 word = 0;

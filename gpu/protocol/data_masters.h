@@ -3,14 +3,14 @@
 #include "gpu/protocol/layout.h"
 
 // Shows whether a queue makes progress.
-struct [[gnu::packed]] GpuProgress {
+struct [[gnu::packed]] GpuQueueProgress {
   enum State : u32 { kProgressing, kStalled, kHung };
 
   u32 state, passes, unchanged;
   u64 checked;  // the time of the last check
   u32 unused;
 };
-static_assert(sizeof(GpuProgress) == 0x18);
+static_assert(sizeof(GpuQueueProgress) == 0x18);
 
 struct [[gnu::packed]] GpuVertexInstance {
   enum State : u32 { kIdle, kRunning, kLost };  // kLost: the GPU was restarted and has lost the work
@@ -29,7 +29,7 @@ struct [[gnu::packed]] GpuVertexMasterState {
   // State of the request to the host for a partial render, a GpuPartialRenderAnswer::Answer.
   u32 partial_render;
   Padding<0x68, 0x6C> gap_68;
-  GpuProgress progress[2];
+  GpuQueueProgress progress[2];
 };
 static_assert(offsetof(GpuVertexMasterState, partial_render) == 0x64 &&
               offsetof(GpuVertexMasterState, progress) == 0x6C && sizeof(GpuVertexMasterState) == 0x9C);
@@ -63,7 +63,7 @@ struct [[gnu::packed]] GpuPixelMasterState {
   Padding<0x80, 0xF8> gap_80;
   GpuPartialRenders partial_renders[2];
   u32 rendering_parts;  // a bit for each instance that does a partial render
-  GpuProgress progress[4];
+  GpuQueueProgress progress[4];
 };
 static_assert(offsetof(GpuPixelMasterState, partial_renders) == 0xF8 && sizeof(GpuPixelMasterState) == 0x18C);
 
@@ -81,7 +81,7 @@ struct [[gnu::packed]] GpuComputeMasterState {
   GpuComputeInstance instance;
   Padding<0x20, 0xC4> gap_20;
   u32 completed;
-  GpuProgress progress[6];
+  GpuQueueProgress progress[6];
   u32 clock_gate;
 };
 static_assert(offsetof(GpuComputeMasterState, completed) == 0xC4 && sizeof(GpuComputeMasterState) == 0x15C);

@@ -63,8 +63,8 @@ enum class GpuEvent : u32 {
   kWorkTargetReached = 0x10B,
   kWorkTargetAddedToList = 0x10C,
   kWorkTargetReleased = 0x10D,
-  kQueueChecked = 0x110,  // data master
-  kWorkReceived = 0x111,  // data master, context, new write index, time slice
+  kQueueProgressChecked = 0x110,  // data master
+  kWorkReceived = 0x111,          // data master, context, new write index, time slice
   // Priority level, then read << 16 | write for each of its rings. The device-control ring is reported as level 4.
   kRingsRead = 0x112,
   kRecoveryBegin = 0x113,
@@ -108,7 +108,7 @@ enum class GpuEvent : u32 {
   kComputeWorkPreempted = 0x50C,
   kStampCommandQueued = 0x50D,  // kind of the command (always kStampCommand), stamp, command index, channel
   kTimeSliceReleased = 0x51D,
-  kDemotionEnded = 0x520,
+  kChannelDemotionEnded = 0x520,
   kTimeBudgetExceeded = 0x521,  // instance | level << 8 | data master << 16, used, budget
   kTimeSliceReclaimed = 0x522,
   kWorkOfAllPrioritiesPreempted = 0x523,

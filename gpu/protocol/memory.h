@@ -46,13 +46,13 @@ struct [[gnu::packed]] GpuParameterBuffer {
   u32 pages;
   u32 blocks;  // number of blocks in the ring
   u32 blocks_taken, first_block;
-  u64 block_ring;  // GPU address of a ring of GpuBufferBlock records
+  u64 block_ring;  // GPU address of a ring of GpuParameterBufferBlock records
   GpuPointer<struct GpuMemoryBlockRing> block_control;
   Padding<0x4C, 0x50> gap_4c;
   // The buffer manager's state when it was last read: the indices in the page list for taking the next page and for
   // returning one, and whether no page is free.
   u32 next_taken, next_returned, is_used_up;
-  u32 chunk;  // size of a chunk (see GpuBufferBlock) in bytes: 16 to 128 KB
+  u32 chunk;  // size of a chunk (see GpuParameterBufferBlock) in bytes: 16 to 128 KB
   u32 pages_in_use;
   Padding<0x64, 0x68> gap_64;
   GpuPointer<u32> issued;  // how many uses of the buffer the host has issued so far
@@ -71,10 +71,10 @@ static_assert(offsetof(GpuMemoryBlockRing, write) == 0x4 && sizeof(GpuMemoryBloc
 
 // 128 KB of memory for a parameter buffer, divided into chunks. `chunks` contains the number of each chunk's first
 // page.
-struct [[gnu::packed]] GpuBufferBlock {
+struct [[gnu::packed]] GpuParameterBufferBlock {
   u32 chunks[8];
 };
-static_assert(sizeof(GpuBufferBlock) == 0x20);
+static_assert(sizeof(GpuParameterBufferBlock) == 0x20);
 
 // Statistics of a buffer's use.
 struct [[gnu::packed]] GpuBufferStatistics {

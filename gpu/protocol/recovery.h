@@ -2,7 +2,7 @@
 #pragma once
 #include "gpu/protocol/layout.h"
 
-struct [[gnu::packed]] GpuRecovery {
+struct [[gnu::packed]] GpuRecoveryRecord {
   enum State : u32 { kNone, kHangSuspected, kInProgress };
   enum Reason : u32 { kHangOrFault = 0, kIgnoredStop = 2 };  // kIgnoredStop: compute work did not stop
 
@@ -20,4 +20,4 @@ struct [[gnu::packed]] GpuRecovery {
   u32 reason;  // a Reason
   u64 time;    // in nanoseconds
 };
-static_assert(sizeof(GpuRecovery) == 0x44);
+static_assert(sizeof(GpuRecoveryRecord) == 0x44);

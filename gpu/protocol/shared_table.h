@@ -81,7 +81,7 @@ struct [[gnu::packed]] GpuSharedTable {
   GpuPointer<GpuPixelMasterState> pixel;
   GpuPointer<GpuComputeMasterState> compute;
   GpuPointer<GpuPowerRecord> power;
-  GpuPointer<GpuRecovery> recovery;
+  GpuPointer<GpuRecoveryRecord> recovery;
   GpuPointer<GpuUsage> usage;
   Padding<0x1A0, 0x1A8> gap_1a0;
   GpuPointer<GpuConfiguration> configuration;

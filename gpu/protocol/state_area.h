@@ -108,7 +108,7 @@ static_assert(sizeof(GpuInFlightWork) == 0x8);
 struct [[gnu::packed]] GpuInFlightWorkReport {
   GpuInFlightWork work[272];
   u32 unused;
-  u32 matches;  // see GpuRecovery::matches
+  u32 matches;  // see GpuRecoveryRecord::matches
   u32 unused_2, group, reason, scheduler, data_masters;
 };
 static_assert(sizeof(GpuInFlightWorkReport) == 0x89C);

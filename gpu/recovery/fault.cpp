@@ -45,9 +45,9 @@ constexpr struct {
 } kInstanceRegisters[kDataMasterCount] = {
     {VertexInstanceSelect::offset, 0x10208}, {PixelInstanceSelect::offset, 0x10210}, {0, 0x10200}};
 
-class SavedRegisterSelections {
+class SavedSelectRegisters {
  public:
-  ~SavedRegisterSelections() {
+  ~SavedSelectRegisters() {
     for (const u32 d : {kVertex, kPixel})
       write_register32(address(d),
                        selected_[d] & kAllInstancesSelector ? kAllInstancesSelector : selected_[d] & 3);
@@ -65,14 +65,14 @@ u32 translation_context_of(u32 data_master, u32 instance) {
   return WorkContext{read_register32(kpqGpu.base + context)}.translation_context;
 }
 
-void record_data_master(GpuRecovery& info, u32 data_master) {
+void record_data_master(GpuRecoveryRecord& info, u32 data_master) {
   info.has_data_master = 1;
   info.data_master = data_master;
 }
 
 // Finds the data master's running work in this translation context, and stores the last match for the report to the
 // host. Returns whether there is such work.
-bool record_running_work(GpuRecovery& info, u32 data_master, u32 context) {
+bool record_running_work(GpuRecoveryRecord& info, u32 data_master, u32 context) {
   info.matches = 0;
   for (u32 i = 0; i < kGpuInstanceCounts[data_master]; ++i) {
     if (!kpqDataMasters[data_master]->is_running(i) || translation_context_of(data_master, i) != context)
@@ -85,7 +85,7 @@ bool record_running_work(GpuRecovery& info, u32 data_master, u32 context) {
   return info.matches;
 }
 
-void record_page_fault(GpuRecovery& info) {
+void record_page_fault(GpuRecoveryRecord& info) {
   const auto fault = read<PageFault>(kpqGpu);
   const u32 requestor = static_cast<u32>(fault.requestor), context = static_cast<u32>(fault.context);
   if (!fault.is_valid || (requestor >= kRequestorCount && requestor != kUnnamedRequestorId)) return;
@@ -101,7 +101,7 @@ void record_page_fault(GpuRecovery& info) {
   }
 }
 
-void record_faulty_unit(GpuRecovery& info) {
+void record_faulty_unit(GpuRecoveryRecord& info) {
   constexpr u32 kNoDataMaster = kDataMasterCount;
   constexpr u32 kUnits[] = {kPixel, kPixel, kPixel, kNoDataMaster, kVertex, kVertex, kCompute, kNoDataMaster};
   const auto error = read<Error>(kpqGpu);
@@ -109,7 +109,7 @@ void record_faulty_unit(GpuRecovery& info) {
     record_data_master(info, data_master);
 }
 
-void clear_fault(GpuRecovery& info) {
+void clear_fault(GpuRecoveryRecord& info) {
   info.has_queue = 0;
   info.has_data_master = 0;
   info.has_instance = 0;
@@ -118,11 +118,11 @@ void clear_fault(GpuRecovery& info) {
 
 // Takes the lock, so that other threads first finish starting their work on the GPU. Otherwise that work would be lost
 // without being reported.
-void record_fault_cause(GpuRecovery& info) {
+void record_fault_cause(GpuRecoveryRecord& info) {
   constexpr u32 kVariant2 = 2;
   if (!kpqPerformanceState) return;
   const LockGuard lock(kpqWorkStateLock);
-  const SavedRegisterSelections guard;
+  const SavedSelectRegisters guard;
   if (kpqConfiguration.variant == kVariant2 && kpqRecoveryCause & kVariant2InterruptsMask) {
     clear_fault(info);
     record_faulty_unit(info);

@@ -8,21 +8,21 @@
 #include "gpu/work/state.h"
 
 namespace {
-struct UnprogressingQueueCounts {
+struct StuckQueueCounts {
   u32 queues, stalled, hung;
   // Whether any work has begun or ended since a stalled queue was last checked. The queue may have waited for that, so
   // it has to be checked again.
   bool has_stale;
 };
 
-void record_unprogressing_queue(GpuRecovery& info, const DataMaster& master, u32 group) {
+void record_unprogressing_queue(GpuRecoveryRecord& info, const DataMaster& master, u32 group) {
   info.has_queue = 1;
   info.has_instance = 1;
   info.has_data_master = 1;
   info.queue = 1;
   info.data_master = master.number;
   info.instance = ~u32{0};
-  info.reason = GpuRecovery::kHangOrFault;
+  info.reason = GpuRecoveryRecord::kHangOrFault;
   bool is_oldest = true;
   master.kpqRunningEntries(master.group(group), [&](u32 instance) {
     if (master.number == kVertex && needs_memory(kpqShared.vertex->instances[instance])) return;
@@ -31,37 +31,38 @@ void record_unprogressing_queue(GpuRecovery& info, const DataMaster& master, u32
   });
 }
 
-UnprogressingQueueCounts count_queues(GpuRecovery& info) {
-  UnprogressingQueueCounts count{};
+StuckQueueCounts count_stuck_queues(GpuRecoveryRecord& info) {
+  StuckQueueCounts count{};
   const u64 newest = last_activity_time();
   for (const DataMaster* const master : kpqDataMasters) {
-    const std::span<const GpuProgress> queues = master->progress();
+    const std::span<const GpuQueueProgress> queues = master->progress();
     for (u32 group = 0; group < queues.size(); ++group) {
-      const GpuProgress& queue = queues[group];
+      const GpuQueueProgress& queue = queues[group];
       if (!kpqInstanceGroupActive(master->number, group)) continue;
       ++info.matches;
-      if (master->number == kVertex && queue.state == GpuProgress::kProgressing && is_vertex_waiting())
+      if (master->number == kVertex && queue.state == GpuQueueProgress::kProgressing &&
+          is_vertex_work_waiting())
         continue;
       if (!info.has_queue) record_unprogressing_queue(info, *master, group);
       ++count.queues;
-      count.stalled += queue.state == GpuProgress::kStalled;
-      count.hung += queue.state == GpuProgress::kHung;
-      count.has_stale |= queue.state != GpuProgress::kProgressing && queue.checked < newest;
+      count.stalled += queue.state == GpuQueueProgress::kStalled;
+      count.hung += queue.state == GpuQueueProgress::kHung;
+      count.has_stale |= queue.state != GpuQueueProgress::kProgressing && queue.checked < newest;
     }
   }
   return count;
 }
 
 void resume_work() {
-  if (kpqRecoveryState != GpuRecovery::kHangSuspected) return;
-  set_recovery_state(GpuRecovery::kNone);
+  if (kpqRecoveryState != GpuRecoveryRecord::kHangSuspected) return;
+  set_recovery_state(GpuRecoveryRecord::kNone);
   kpqHoldFlag = 0;
   if (kpqPerformanceState) kpqRunWork();
   if (has_remaining_work()) kpqPostEvent(kpqBackground, kCheckAllDataMasters);
 }
 }  // namespace
 
-bool is_hang(GpuRecovery& info) {
+bool is_hang(GpuRecoveryRecord& info) {
   const LockGuard lock(kpqWorkStateLock);
   info.matches = 0;
   info.has_queue = 0;
@@ -72,9 +73,9 @@ bool is_hang(GpuRecovery& info) {
     resume_work();
     return false;
   }
-  const UnprogressingQueueCounts count = count_queues(info);
+  const StuckQueueCounts count = count_stuck_queues(info);
   const bool is_hung = count.hung && count.stalled + count.hung == count.queues && !count.has_stale;
-  set_recovery_state(is_hung ? GpuRecovery::kInProgress : GpuRecovery::kHangSuspected);
+  set_recovery_state(is_hung ? GpuRecoveryRecord::kInProgress : GpuRecoveryRecord::kHangSuspected);
   kpqHoldFlag = 1;
   if (is_hung) kpqRecoveryFlag = 1;
   return is_hung;

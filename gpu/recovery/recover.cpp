@@ -31,9 +31,9 @@
 #include "kernel/memory/order.h"
 
 namespace {
-void count(GpuRecovery& info) {
+void count(GpuRecoveryRecord& info) {
   for (u32 d = 0; d < kDataMasterCount; ++d)
-    info.counts[d] += kpqHighestQueueState(d) != GpuProgress::kProgressing;
+    info.counts[d] += kpqHighestQueueState(d) != GpuQueueProgress::kProgressing;
   ++info.total;
   info.time = (now() * 125 + 1) / 3;
 }
@@ -88,7 +88,7 @@ void wait_for_host(bool host_requested) {
 
 void reset_progress_states() {
   for (DataMaster* const master : kpqDataMasters)
-    for (GpuProgress& queue : master->progress()) queue = {};
+    for (GpuQueueProgress& queue : master->progress()) queue = {};
 }
 
 void log_unimplemented_wait() {
@@ -114,7 +114,7 @@ void restart_gpu() {
     kpqGpuWorkSetup();
     kpqLoadTranslationContexts();
   }
-  set_recovery_state(GpuRecovery::kNone);
+  set_recovery_state(GpuRecoveryRecord::kNone);
   reset_progress_states();
   kpqPostEvent(kpqBackground, kCheckAllDataMasters);
   kpqUsageTimersResume();
@@ -147,7 +147,7 @@ void discard_all_work() {
   reset_progress_states();
 }
 
-void recover(GpuRecovery& info) {
+void recover(GpuRecoveryRecord& info) {
   count(info);
   defer_doorbells();
   kpqDisableGpuInterrupts();
@@ -174,7 +174,7 @@ void recover(GpuRecovery& info) {
     restart_gpu();
   resume_all_threads();
   info.host_requested = 0;
-  release_doorbells();
+  deliver_deferred_doorbells();
   // The GPU may have been switched off meanwhile.
   if (!host_requested && kpqPerformanceState) kpqEnableGpuInterrupts();
   kpqPostEvent(kpqBackground, 1 << kVertex);
@@ -182,6 +182,6 @@ void recover(GpuRecovery& info) {
 }  // namespace
 
 void kpqRecover() {
-  GpuRecovery& info = *kpqShared.recovery;
-  if (kpqRecoveryState == GpuRecovery::kInProgress || is_hang(info)) recover(info);
+  GpuRecoveryRecord& info = *kpqShared.recovery;
+  if (kpqRecoveryState == GpuRecoveryRecord::kInProgress || is_hang(info)) recover(info);
 }

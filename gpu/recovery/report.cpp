@@ -14,12 +14,12 @@ struct FaultyWork {
 
 const Channel& channel_of(const Entry& entry) { return kpqChannels[entry.channel]; }
 
-bool is_at_fault(const GpuRecovery& info, u32 data_master, u32 instance) {
+bool is_at_fault(const GpuRecoveryRecord& info, u32 data_master, u32 instance) {
   const u32 faulty_instance = info.has_instance ? info.instance : 0;
   return info.has_data_master && info.data_master == data_master && faulty_instance == instance;
 }
 
-FaultyWork find_faulty_work(const GpuRecovery& info) {
+FaultyWork find_faulty_work(const GpuRecoveryRecord& info) {
   for (const DataMaster* const master : kpqDataMasters)
     for (u32 i = 0; i < kGpuInstanceCounts[master->number]; ++i)
       if (const Entry* const entry = master->instances[i].entry;
@@ -49,7 +49,8 @@ class InFlightWorkList {
   u32 count_ = 0;
 };
 
-void list_in_flight_work(GpuInFlightWorkReport& report, const GpuRecovery& info, const FaultyWork& faulty) {
+void list_in_flight_work(GpuInFlightWorkReport& report, const GpuRecoveryRecord& info,
+                         const FaultyWork& faulty) {
   InFlightWorkList list(report);
   for (const u32 number : kpqChannelSets.to_resume& kpqChannelSets.data_master[kVertex]) {
     const Channel& channel = kpqChannels[number];
@@ -75,7 +76,7 @@ u32 pack_data_master_states() {
 }
 }  // namespace
 
-void report_recovery(const GpuRecovery& info) {
+void report_recovery(const GpuRecoveryRecord& info) {
   constexpr u32 kNothingRuns = 3 << 1;
   const LockGuard lock(kpqWorkStateLock);
   const FaultyWork faulty = find_faulty_work(info);

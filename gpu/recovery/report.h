@@ -2,4 +2,4 @@
 #pragma once
 #include "gpu/protocol/recovery.h"
 
-void report_recovery(const GpuRecovery& info);
+void report_recovery(const GpuRecoveryRecord& info);

@@ -21,8 +21,8 @@ struct GpuDeviceControlCommand {
 CONTROL_HANDLER load_translation_context(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_sample_ring(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_sample_mode(const GpuDeviceControlCommand& command);
-CONTROL_HANDLER start_sampling(const GpuDeviceControlCommand& command);
-CONTROL_HANDLER stop_sampling(const GpuDeviceControlCommand& command);
+CONTROL_HANDLER start_counter_sampling(const GpuDeviceControlCommand& command);
+CONTROL_HANDLER stop_counter_sampling(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_register_list(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_counter_buffers(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_counter_selectors(const GpuDeviceControlCommand& command);

@@ -52,7 +52,7 @@ void defer_doorbells() {
   bells = {.are_held = true};
 }
 
-void release_doorbells() {
+void deliver_deferred_doorbells() {
   const InterruptGuard guard;
   bells.are_held = false;
   if (bells.events) kpqPostEvent(kpqBackground, bells.events);

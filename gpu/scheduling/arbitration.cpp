@@ -70,8 +70,8 @@ void kpqArbiterSample(u32 keeps_shares) {
   for (u32 d = 0; d < kDataMasterCount; ++d) record_usage(d);
   if (samples % 4 == 0) std::fill_n(&used[0][0], kDataMasterCount * kGpuPriorityLevelCount, 0);
   if (!keeps_shares && !kpqSettings.arbitration_is_off)
-    kpqArbiterWeights(priority_levels_in_flight(kVertex), priority_levels_in_flight(kPixel),
-                      priority_levels_in_flight(kCompute));
+    kpqArbiterWeights(levels_with_work_in_flight(kVertex), levels_with_work_in_flight(kPixel),
+                      levels_with_work_in_flight(kCompute));
 }
 
 void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
@@ -114,7 +114,7 @@ void update_shares(const Channel& channel, u64 begins) {
   const bool is_fixed =
       kpqConfiguration.fixed_arbitration & 1 || kpqSettings.disables_preemption || kpqSettings.arbitration;
   u64 in_flight[kDataMasterCount];
-  for (u32 d = 0; d < kDataMasterCount; ++d) in_flight[d] = priority_levels_in_flight(d);
+  for (u32 d = 0; d < kDataMasterCount; ++d) in_flight[d] = levels_with_work_in_flight(d);
   u64& own = in_flight[channel.data_master];
   if (is_fixed || (own && most_urgent_priority_level(own) <= channel.level)) return;
   own += begins << 16 * channel.level;

@@ -11,7 +11,7 @@
 #include "gpu/work/state.h"
 
 namespace {
-// Returns a mask for the counts in priority_levels_in_flight() of all levels that are more urgent than `level`.
+// Returns a mask for the counts in levels_with_work_in_flight() of all levels that are more urgent than `level`.
 constexpr u64 more_urgent_levels_mask(u32 level) { return (u64{1} << 16 * level) - 1; }
 
 // Compute work is only parked if regular checks are enabled, because only they can continue it.
@@ -46,13 +46,13 @@ void preempt_compute(u32 level) {
 
 void kpqComputePreempt(u32 data_master, u64 outranked, u32 level) {
   if (kpqSharedTable->scheduler.compute_requested) return;
-  if (!is_all_work_outranked(priority_levels_in_flight(kCompute), outranked)) return;
+  if (!is_all_work_outranked(levels_with_work_in_flight(kCompute), outranked)) return;
   if (are_progress_checks_enabled() && has_waiting_work(data_master, level + 1) && kpqMayStartWork())
     preempt_compute(level);
 }
 
-void request_compute(const Channel& channel) {
-  const u64 drawing = priority_levels_in_flight(kVertex) | priority_levels_in_flight(kPixel);
+void request_compute_time(const Channel& channel) {
+  const u64 drawing = levels_with_work_in_flight(kVertex) | levels_with_work_in_flight(kPixel);
   if (kpqSharedTable->scheduler.compute_requested || !(drawing & more_urgent_levels_mask(channel.level)))
     return;
   if (are_progress_checks_enabled() && is_graphics_work_waiting(channel.level) && kpqMayStartWork())
@@ -63,9 +63,9 @@ void serve_compute_request() {
   const LockGuard lock(kpqWorkStateLock);
   if (!kpqSharedTable->scheduler.compute_requested || !kpqMayStartWork()) return;
   const u64 urgent = more_urgent_levels_mask(kLowestPriorityLevel),
-            computing = priority_levels_in_flight(kCompute);
-  const u64 drawing = priority_levels_in_flight(kVertex) | priority_levels_in_flight(kPixel);
-  const bool can_wait = computing && !(computing & urgent) && !vertex_needs_memory();
+            computing = levels_with_work_in_flight(kCompute);
+  const u64 drawing = levels_with_work_in_flight(kVertex) | levels_with_work_in_flight(kPixel);
+  const bool can_wait = computing && !(computing & urgent) && !vertex_work_needs_memory();
   if (can_wait && drawing & urgent && is_graphics_work_waiting(kLowestPriorityLevel)) return;
   report(GpuEvent::kComputeWorkPreempted, kCompute);
   kpqSharedTable->scheduler.compute_requested = 0;

@@ -8,5 +8,5 @@
 // Call when new vertex or pixel work has arrived. `outranked` marks the priority levels that are less urgent than this
 // work, see GpuChannelContext::outranked.
 void kpqComputePreempt(u32 data_master, u64 outranked, u32 level);
-void request_compute(const Channel& channel);  // call when new compute work has arrived
+void request_compute_time(const Channel& channel);  // call when new compute work has arrived
 void serve_compute_request();

@@ -22,7 +22,7 @@ void set_parked(u32 data_master, bool is_parked) {
 
 void kpqParkDataMasters() {
   set_parked(kVertex, true);
-  if (vertex_needs_memory()) {
+  if (vertex_work_needs_memory()) {
     kpqPostEvent(kpqBackground, kCheckAllDataMasters);
     return;
   }
@@ -31,7 +31,7 @@ void kpqParkDataMasters() {
 }
 
 void park_other_data_masters() {
-  const bool are_needed = vertex_needs_memory();
+  const bool are_needed = vertex_work_needs_memory();
   for (const u32 d : kParkedDataMasters) {
     if (kpqDataMasters[d]->is_parked != are_needed) continue;
     set_parked(d, !are_needed);

@@ -30,7 +30,7 @@ void kpqPreemptLower(bool allow, const Channel& urgent, u32 data_master) {
     if (has_active_instance()) stop_less_urgent_work();
     return;
   }
-  if (!allow || !is_all_work_outranked(priority_levels_in_flight(data_master), urgent.context->outranked))
+  if (!allow || !is_all_work_outranked(levels_with_work_in_flight(data_master), urgent.context->outranked))
     return;
   report(GpuEvent::kLowerPriorityWorkPreempted, data_master, context);
   const Channel* lowest = nullptr;
@@ -40,7 +40,7 @@ void kpqPreemptLower(bool allow, const Channel& urgent, u32 data_master) {
     if (channel.level > (lowest ? lowest->level : urgent.level)) lowest = &channel;
   });
   if (!lowest) return;
-  kpqDataMasterStopAll(data_master, lowest->context, kMoreUrgentWaiting);
+  kpqDataMasterStopAll(data_master, lowest->context, kMoreUrgentWorkWaiting);
   set_demoted_channels(demoted_channels() |
                        (channels_with_same_time_slice(*lowest) & kpqChannelSets.data_master[data_master]));
 }

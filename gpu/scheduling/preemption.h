@@ -7,7 +7,7 @@ enum StopReason : u32 {
   kForced = 4,
   kParked = 5,
   kComputeWorkPreempted = 6,
-  kMoreUrgentWaiting = 7,
+  kMoreUrgentWorkWaiting = 7,
   kTimeSliceEnded = 9,
 };
 

@@ -26,7 +26,7 @@ u32 slot_of(const TimeSlice& slice) { return static_cast<u32>(&slice - slices); 
 
 GpuSchedulerBlock& counts() { return kpqSharedTable->scheduler; }
 
-void update_group_count() {
+void update_budget_group_count() {
   counts().groups = static_cast<u32>(
       std::ranges::count_if(groups, [](const TimeBudgetGroup& group) { return group.references != 0; }));
   counts().budgets_changed = 1;
@@ -99,7 +99,7 @@ TimeSlice& find_or_add_slice(const GpuChannelContext& context, GpuTimeSlice& rec
   ++groups[group].references;
   TimeSlice& slice = find_free_slot();
   slice = {.address = address, .group = group, .weight = 0, .channels = {}};
-  update_group_count();
+  update_budget_group_count();
   record.group = static_cast<u8>(group);
   record.slot = static_cast<u8>(slot_of(slice));
   return slice;
@@ -144,7 +144,7 @@ void kpqTimeSliceFree(TimeSlice& slice) {
   --group.references;
   if (GpuTimeSlice* const record = slice.record()) *record = make_empty_time_slice();
   slice = {};
-  update_group_count();
+  update_budget_group_count();
 }
 
 void kpqTimeSliceReset(bool full) {

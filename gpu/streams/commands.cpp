@@ -80,7 +80,7 @@ Stream::Action trace(Stream& stream) {
   return stream.advance(sizeof command);
 }
 
-Stream::Action retire(Stream& stream) {
+Stream::Action retire_work(Stream& stream) {
   if (stream.word().ends_pass) {
     stream.data_master.has_ended_pass = true;
     kpqRunWork();

@@ -51,7 +51,7 @@ enum PowerEvent : u32 {
   kHostRequestsPower,
   kChangeToRandomPerformanceState,
   kResumePowerThread,
-  kLowPowerDown,
+  kPowerDownToSleep,
   kPowerStatistics,
   kPowerTablesChanged = 21,
   kPowerUnused2,

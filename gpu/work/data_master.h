@@ -31,10 +31,10 @@ class DataMaster {
 
   // These functions run on the background thread. accept() returns whether the entry's work may begin; the entry's
   // stream and instances are already set. complete() returns false while the host has to acknowledge a message about
-  // the work. finish_completions() is called after a channel's entries were completed.
+  // the work. on_entries_completed() is called after a channel's entries were completed.
   virtual bool accept(Channel& channel, Entry& entry) = 0;
   virtual bool complete(Channel& channel, Entry& entry) = 0;
-  virtual void finish_completions(const Completion&, Channel&) {}
+  virtual void on_entries_completed(const Completion&, Channel&) {}
   virtual void end_completion_pass() {}  // called after the completed work of all channels was handled
 
   // These functions run on the interrupt thread. may_begin() returns whether accepted work can begin now.
@@ -54,7 +54,7 @@ class DataMaster {
   virtual void mark_stopped_work_lost(Entry&) {
   }  // marks work as lost that was stopped before the GPU was restarted
   // Returns for each group of instances whether its work makes progress.
-  virtual std::span<GpuProgress> progress() const = 0;
+  virtual std::span<GpuQueueProgress> progress() const = 0;
 
   struct Instance {
     Entry* entry = nullptr;

@@ -20,7 +20,7 @@ bool has_performance_relevant_work(u32 starts, u32 level) {
   u64 levels = starts == 1 ? priority_level_mask(level) : 0;
   u32 of_lower_classes = 0;
   for (u32 d = 0; d < kDataMasterCount; ++d) {
-    levels |= priority_levels_in_flight(d);
+    levels |= levels_with_work_in_flight(d);
     of_lower_classes |= kpqSharedTable->scheduler.in_flight_by_class[d];
   }
   const bool is_all_of_lowest_level = is_all_work_outranked(levels, kLowest);
@@ -47,6 +47,6 @@ void kpqUsageTimersResume() {
 
 void begin_idle_time_if_no_work(u32 data_master) {
   if (kpqSharedTable->scheduler.in_flight[data_master]) return;
-  for (GpuProgress& progress : kpqDataMasters[data_master]->progress()) progress.passes = 0;
+  for (GpuQueueProgress& progress : kpqDataMasters[data_master]->progress()) progress.passes = 0;
   begin_idle_time(data_master);
 }

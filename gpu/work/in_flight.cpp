@@ -16,7 +16,7 @@ void change_in_flight_count(Channel& channel, s32 change) {
   channel.context->accepted += static_cast<u32>(change);
 }
 
-u64 priority_levels_in_flight(u32 data_master) {
+u64 levels_with_work_in_flight(u32 data_master) {
   u64 counts;
   __builtin_memcpy(&counts, &kpqSharedTable->scheduler.counts[data_master], sizeof counts);
   return counts;

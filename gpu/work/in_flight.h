@@ -7,7 +7,7 @@
 
 void change_in_flight_count(Channel& channel, s32 change);
 // Returns a 16-bit count for each level, that of the most urgent level in the low bits.
-u64 priority_levels_in_flight(u32 data_master);
+u64 levels_with_work_in_flight(u32 data_master);
 // Returns a mask for the level's count.
 constexpr u64 priority_level_mask(u32 level) { return u64{0xFFFF} << 16 * level; }
 constexpr u32 kLowestPriorityLevel = kGpuPriorityLevelCount - 1;

@@ -21,28 +21,28 @@ bool needs_memory(const GpuVertexInstance& instance) {
          instance.sub_state != GpuVertexInstance::kDiscarded;
 }
 
-bool vertex_needs_memory() { return std::ranges::any_of(kpqShared.vertex->instances, needs_memory); }
+bool vertex_work_needs_memory() { return std::ranges::any_of(kpqShared.vertex->instances, needs_memory); }
 
-bool is_vertex_waiting() {
-  return vertex_needs_memory() &&
+bool is_vertex_work_waiting() {
+  return vertex_work_needs_memory() &&
          std::ranges::none_of(kpqShared.vertex->instances, [](const GpuVertexInstance& instance) {
            return instance.state == GpuVertexInstance::kRunning && !needs_memory(instance);
          });
 }
 
 bool has_stalled_queue() {
-  const auto is_stalled = [](const GpuProgress& progress) {
-    return progress.state != GpuProgress::kProgressing;
+  const auto is_stalled = [](const GpuQueueProgress& progress) {
+    return progress.state != GpuQueueProgress::kProgressing;
   };
-  const GpuProgress(&pixel)[4] = kpqShared.pixel->progress;
+  const GpuQueueProgress(&pixel)[4] = kpqShared.pixel->progress;
   return is_stalled(kpqShared.vertex->progress[0]) || is_stalled(pixel[0]) || is_stalled(pixel[1]) ||
          is_stalled(kpqShared.compute->progress[0]);
 }
 
 bool kpqMayStartWork() {
-  if (kpqPowerState & kGpuPowerChanging && !vertex_needs_memory()) return false;
+  if (kpqPowerState & kGpuPowerChanging && !vertex_work_needs_memory()) return false;
   kpqRecoveryRecheck();
-  return kpqRecoveryState == GpuRecovery::kNone && !has_stalled_queue();
+  return kpqRecoveryState == GpuRecoveryRecord::kNone && !has_stalled_queue();
 }
 
 bool kpqInstanceGroupActive(u32 data_master, u32 group) {
@@ -54,8 +54,8 @@ bool kpqInstanceGroupActive(u32 data_master, u32 group) {
 }
 
 u32 kpqHighestQueueState(u32 data_master) {
-  u32 highest = GpuProgress::kProgressing;
-  for (const GpuProgress& progress : kpqDataMasters[data_master]->progress())
+  u32 highest = GpuQueueProgress::kProgressing;
+  for (const GpuQueueProgress& progress : kpqDataMasters[data_master]->progress())
     highest = std::max(highest, +progress.state);
   return highest;
 }
@@ -66,15 +66,15 @@ bool reset_progress_of_idle_masters() {
     u32 running = 0;
     for (u32 i = 0; i < kGpuInstanceCounts[master->number]; ++i) running += master->is_running(i);
     if (running) continue;
-    for (GpuProgress& progress : master->progress()) {
-      has_cleared |= progress.state != GpuProgress::kProgressing;
-      progress.state = GpuProgress::kProgressing;
+    for (GpuQueueProgress& progress : master->progress()) {
+      has_cleared |= progress.state != GpuQueueProgress::kProgressing;
+      progress.state = GpuQueueProgress::kProgressing;
     }
   }
   return has_cleared;
 }
 
 void kpqRecoveryRecheck() {
-  if (kpqRecoveryState == GpuRecovery::kHangSuspected && reset_progress_of_idle_masters())
+  if (kpqRecoveryState == GpuRecoveryRecord::kHangSuspected && reset_progress_of_idle_masters())
     kpqPostEvent(kpqRecovery, kRecoveryRequested);
 }

@@ -8,15 +8,15 @@ bool has_work();         // whether any work is running or could continue
 inline bool has_remaining_work() { return has_work() || kpqRingsPending(); }
 // Returns whether vertex work waits for memory. Since pixel work returns memory, pixel work then has to run regardless
 // of other conditions.
-bool vertex_needs_memory();
+bool vertex_work_needs_memory();
 // Returns whether all running vertex work waits for memory, so that none of it can make progress.
-bool is_vertex_waiting();
+bool is_vertex_work_waiting();
 bool needs_memory(const GpuVertexInstance& instance);
 bool has_stalled_queue();  // whether at least one data master is stuck
 bool kpqMayStartWork();    // whether the GPU stays on and needs no recovery
 
 bool kpqInstanceGroupActive(u32 data_master, u32 group);
-u32 kpqHighestQueueState(u32 data_master);  // returns a GpuProgress::State
+u32 kpqHighestQueueState(u32 data_master);  // returns a GpuQueueProgress::State
 
 // Marks stalled queues as progressing if their data master has no work on the GPU any more: they need no recovery.
 bool reset_progress_of_idle_masters();  // returns whether it has marked any queue

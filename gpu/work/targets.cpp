@@ -11,7 +11,7 @@ namespace {
 // `link` of a target contain the address of such a field.
 using WorkTargetPointer = GpuPointer<GpuWorkTarget>;
 
-constexpr u32 kMaxTargets = 4096;  // per list; ends the loops if the host has linked a list to itself
+constexpr u32 kMaxWorkTargets = 4096;  // per list; ends the loops if the host has linked a list to itself
 
 u64 address_of(const void* record) { return reinterpret_cast<u64>(record); }
 u64 next_pointer_address(const GpuWorkTarget* target) {
@@ -26,7 +26,7 @@ GpuWorkTarget* work_target(const Entry& entry) {
 WorkTargetPointer* find_insertion_point(GpuWorkTargetList* list, const GpuWorkTarget* target) {
   const u64 first = address_of(list) + offsetof(GpuWorkTargetList, first);
   u64 link = list->last_link ? list->last_link : first;
-  for (u32 left = kMaxTargets; left; --left) {
+  for (u32 left = kMaxWorkTargets; left; --left) {
     WorkTargetPointer* const found = host_record(GpuPointer<WorkTargetPointer>{link});
     if (!found || link == first) return found;
     const GpuWorkTarget* const before =
@@ -80,7 +80,7 @@ ChannelMask notify(const GpuWorkTarget& target, u32 tag) {
       const GpuCompletion* const place =
           host_record(GpuPointer<GpuCompletion>{target.completions[d].slots[slot]});
       if (!place) continue;
-      const GpuCompletion completion = copy_once(*place);
+      const GpuCompletion completion = copy_shared_record(*place);
       if (u32* const word = host_record(completion.target_word)) *word = completion.stamp;
       if (completion.channel < kGpuChannelCount) notified.add(completion.channel);
       report(kNotified[d], completion.stamp, completion.channel, completion.stamp_word.address, tag);
@@ -89,7 +89,7 @@ ChannelMask notify(const GpuWorkTarget& target, u32 tag) {
 }
 
 ChannelMask release(GpuWorkTargetList* list, GpuWorkTarget* target, u32 done, u32 tag) {
-  const GpuWorkTarget copy = copy_once(*target);
+  const GpuWorkTarget copy = copy_shared_record(*target);
   target->access = 0;
   for (u32 d = 0; d < kDataMasterCount; ++d) target->uses[d] = 0;
   if (copy.commands == done) {
@@ -121,7 +121,7 @@ void kpqTargetListInsert(u32 data_master, GpuWorkTargetList* list, GpuWorkTarget
 void kpqTargetListRelease(GpuWorkTargetList* list, u32 tag) {
   ChannelMask notified;
   WorkTargetPointer link = list->first;
-  for (u32 left = kMaxTargets; left; --left) {
+  for (u32 left = kMaxWorkTargets; left; --left) {
     GpuWorkTarget* const target = host_record(link);
     if (!target) break;
     const u32* const word = host_record(target->stamp_word);

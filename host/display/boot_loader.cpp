@@ -14,7 +14,7 @@ DisplayAnswer BootLoader::send(BootRequestType type, DisplayMessageBytes payload
 IoStatus BootLoader::provide_resource(u32 resource, const Buffer& memory) {
   const struct [[gnu::packed]] {
     u32 count = 1;
-    BootResource resource;
+    BootMemoryResource resource;
   } list{.resource = {true, resource, memory.address, static_cast<u32>(memory.bytes.size())}};
   return request(kBootSetMemoryResources, list);
 }

@@ -215,7 +215,7 @@ Surface DisplayDriver::allocate(u32 width, u32 height) {
 
 u32 DisplayDriver::start_swap() {
   u32 id = 0;
-  ClientContext context{};
+  SwapClient context{};
   link.call(host_calls::swap_start, &id, &context);
   ++started_swaps;
   return id;

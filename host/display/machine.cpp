@@ -52,7 +52,7 @@ DisplaySessions& DisplayMachine::sessions(u32 endpoint) {
   return sessions_.try_emplace(endpoint, session, endpoint).first->second;
 }
 
-u64 DisplayMachine::object_count() {
+u64 DisplayMachine::firmware_object_count() {
   u64 count = 0;
   for (const auto& record : system["system"].property("ZLKDiagnostics").members)
     count += record["count"].number;

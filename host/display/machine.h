@@ -26,7 +26,7 @@ class DisplayMachine : public Machine {
   SystemManagementController controller{chip};  // switches the panel's supplies and pins
   DisplaySessions& sessions(u32 endpoint);      // returns the sessions of an endpoint (32 to 42)
   // Returns the number of objects in the image; requires that the sessions of endpoint 32 are connected.
-  u64 object_count();
+  u64 firmware_object_count();
 
  private:
   void connect_panel();

@@ -7,7 +7,7 @@
 
 namespace host {
 namespace {
-constexpr u32 kEndpoint = 32;
+constexpr u32 kControllerEndpoint = 32;
 }
 
 SystemManagementController::SystemManagementController(soc::Chip& chip)
@@ -15,7 +15,7 @@ SystemManagementController::SystemManagementController(soc::Chip& chip)
       next_answer_(chip, [this] { answer(); }) {
   chip.core.add_device(chip::kManagementControllerMemoryAddress, chip::kManagementControllerMemorySize,
                        memory_);
-  mailbox_[kEndpoint].on_message([this](u64 word) {
+  mailbox_[kControllerEndpoint].on_message([this](u64 word) {
     commands.push_back({word});
     waiting_.push_back({word});
     if (!next_answer_.is_set() && !holds_back_answers_) next_answer_.set(delay);
@@ -31,7 +31,7 @@ void SystemManagementController::hold_back_answers(bool on) {
 }
 
 void SystemManagementController::answer() {
-  mailbox_[kEndpoint].send(execute(waiting_.front()).word);
+  mailbox_[kControllerEndpoint].send(execute(waiting_.front()).word);
   waiting_.pop_front();
   if (!waiting_.empty()) next_answer_.set(delay);
 }

@@ -15,7 +15,7 @@ struct Component {
   u8 shift, bits;
   u8 right = 0;  // number of the pixel that the component belongs to, if the element contains several pixels
 };
-struct PlaneUnit {  // the smallest unit of a plane; it contains one or more pixels
+struct PlaneElement {  // the smallest unit of a plane; it contains one or more pixels
   u8 plane, bits;
   u8 width = 1, height = 1;  // size in pixels
   std::vector<Component> components;
@@ -24,7 +24,7 @@ enum ComponentRange : u8 { kFullRange, kStudioRange, kHalfFloatRange };
 struct PixelFormat {
   u32 code;
   ComponentRange range;
-  std::vector<PlaneUnit> elements;
+  std::vector<PlaneElement> elements;
 };
 
 constexpr ColourChannel Y = kLuma, Cb = kBlueDifference, Cr = kRedDifference;
@@ -138,7 +138,7 @@ u64 element_bit_offset(const SurfacePlane& plane, u32 element_bits, u32 x, u32 y
          twiddled_index(x, y, across, down) * element_bits;
 }
 
-SurfacePlane create_plane(const Canvas& canvas, const PlaneUnit& element) {
+SurfacePlane create_plane(const Canvas& canvas, const PlaneElement& element) {
   constexpr u32 kAlignment = 128;
   const u32 width = canvas.width / element.width, height = canvas.height / element.height;
   const bool is_linear = canvas.tiling == SurfacePlane::kLinear;
@@ -201,7 +201,7 @@ Surface paint(DisplayDriver& driver, const Canvas& canvas, const PixelFunction& 
   description.bytes_per_row = description.planes[0].bytes_per_row;
   description.size = size;
   surface.memory = driver.session.memory.allocate(size);
-  for (const PlaneUnit& element : format.elements) {
+  for (const PlaneElement& element : format.elements) {
     const SurfacePlane& plane = description.planes[element.plane];
     const u32 start =
         canvas.is_compressed ? +description.compression[element.plane].data_offset : +plane.offset;

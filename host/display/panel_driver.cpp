@@ -11,7 +11,7 @@ namespace {
 enum Endpoint : u32 {
   kControllerEndpoint = 36,
   kPowerEndpoint = 37,
-  kRatesEndpoint = 38,
+  kLinkRatesEndpoint = 38,
   kVideoInterfaceEndpoint = 41,
   kBrightnessEndpoint = 42
 };
@@ -47,7 +47,7 @@ IoStatus PanelDriver::set_power(bool on) {
 }
 
 IoStatus PanelDriver::select_link_rate(u32 row) {
-  return AvSession(machine_.sessions(kRatesEndpoint), "pyxav-sac-zorc")
+  return AvSession(machine_.sessions(kLinkRatesEndpoint), "pyxav-sac-zorc")
       .command(0, 0x30,
                [row](AVRecord& fields) {
                  fields.set(1, u32{0});

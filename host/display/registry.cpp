@@ -56,7 +56,7 @@ Property read_compact_object(std::span<const std::byte> bytes) {
 }
 
 template <u32 code, typename Field>
-void DisplayRegistry::register_object_calls(DisplayLink& link) {
+void DisplayRegistry::register_object_call_handlers(DisplayLink& link) {
   const auto show = [this](const HostRegistryKey& key, const auto& field, bool is_missing) {
     if (is_missing)
       shown.erase(key.data());
@@ -92,7 +92,7 @@ DisplayRegistry::DisplayRegistry(DisplayLink& link) {
   // Registers answers for all calls that publish an object. In each list, the calls for properties of the display come
   // first, then the calls for properties of services.
   const auto register_all = [&]<u32... codes, typename Field>(std::integer_sequence<u32, codes...>, Field) {
-    (register_object_calls<codes, Field>(link), ...);
+    (register_object_call_handlers<codes, Field>(link), ...);
   };
   register_all(std::integer_sequence<u32, 'D550', 'D559', 'D412', 'D417'>(), EncodedArray{});
   register_all(std::integer_sequence<u32, 'D551', 'D552', 'D553', 'D560', 'D561', 'D562', 'D413', 'D418'>(),

@@ -27,7 +27,7 @@ class DisplayRegistry {
 
  private:
   template <u32 code, typename Field>
-  void register_object_calls(DisplayLink& link);
+  void register_object_call_handlers(DisplayLink& link);
   void register_number_property_calls(DisplayLink& link);
   void register_av_property_calls(DisplayLink& link);
 

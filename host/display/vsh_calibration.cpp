@@ -10,7 +10,7 @@ VshCalibration make_vsh_calibration() {
   VshCalibration calibration{.version = VshCalibration::kVersion,
                              .key = VshCalibration::kKey,
                              .unused0 = {},
-                             .length = VshCalibration::kLength};
+                             .length = VshCalibration::kByteCount};
   for (u32 t = 0; t < std::size(kDegrees); ++t) calibration.temperatures[t] = kDegrees[t] << 8;
   for (u32 b = 0; b < std::size(kNits); ++b) {
     calibration.brightnesses[b] = kNits[b];

@@ -15,7 +15,7 @@ GpuBuffer::GpuBuffer(SharedMemoryPool& pool, GpuAddressSpace& addresses, u32 id,
       addresses_(addresses),
       control_(pool.add<GpuMemoryBlockRing>()),
       list_(addresses.add(kMaxBlocks * kPagesPerBlock * sizeof(u32))),
-      ring_(addresses.add(kMaxBlocks * sizeof(GpuBufferBlock))) {
+      ring_(addresses.add(kMaxBlocks * sizeof(GpuParameterBufferBlock))) {
   *record.record = {.id = static_cast<s32>(id),
                     .hardware_slot = GpuParameterBuffer::kNone,
                     .page_list = list_.gpu_address,
@@ -33,7 +33,7 @@ void GpuBuffer::add_block() {
   if (index + 1 == kMaxBlocks)
     throw std::length_error("a parameter buffer cannot have more than " + std::to_string(index) + " blocks");
   const u64 memory = addresses_.add(kBlockSize).gpu_address;
-  auto& block = ring_.at<GpuBufferBlock>(index * sizeof(GpuBufferBlock));
+  auto& block = ring_.at<GpuParameterBufferBlock>(index * sizeof(GpuParameterBufferBlock));
   for (u32 i = 0; i < kBlockSize / kChunkSize; ++i)
     block.chunks[i] = static_cast<u32>((memory + i * kChunkSize) >> kPageBits);
   control_->write = index + 1;

@@ -24,7 +24,7 @@ GpuDriver::GpuDriver(Session& session, SharedMemoryPool& pool, GpuSharedTable& t
       pixel(pool.add<GpuPixelMasterState>()),
       compute(pool.add<GpuComputeMasterState>()),
       power(pool.add<GpuPowerRecord>()),
-      recovery(pool.add<GpuRecovery>()),
+      recovery(pool.add<GpuRecoveryRecord>()),
       usage(pool.add<GpuUsage>()),
       page_tables(pool.add<u64>(kGpuTranslationContextCount)),
       selector_words(pool.add<u32>(kGpuTranslationContextCount)),

@@ -63,7 +63,7 @@ class GpuDriver {
   const SharedRecord<GpuPixelMasterState> pixel;
   const SharedRecord<GpuComputeMasterState> compute;
   const SharedRecord<GpuPowerRecord> power;
-  const SharedRecord<GpuRecovery> recovery;
+  const SharedRecord<GpuRecoveryRecord> recovery;
   const SharedRecord<GpuUsage> usage;
   // One page table and one selector word for each translation context. A changed selector word shows the firmware that
   // the table has changed.

@@ -112,10 +112,10 @@ void GpuMachine::send_memory_description(const GpuMemoryMapping& memory) {
 
 void GpuMachine::map_hardware() {
   configuration->windows[kGpuWindow] = {
-      .physical = chip::kGpuAddress, .size = chip::kGpuSize, .is_written = 1};
+      .physical = chip::kGpuAddress, .size = chip::kGpuRegistersSize, .is_written = 1};
   for (u32 d = 0; d < kDataMasterCount; ++d) configuration->instances[d] = (1 << kGpuInstanceCounts[d]) - 1;
   shared_table.at<GpuSharedTable>().configuration = configuration;
-  chip.core.add_device(chip::kGpuAddress, chip::kGpuSize, gpu);
+  chip.core.add_device(chip::kGpuAddress, chip::kGpuRegistersSize, gpu);
   for (const GpuRegisterWindowIndex index :
        {kPowerControllerWindow, kInterruptAcknowledgeWindow, kThermalWindow, kBufferManagerWindow,
         kMemoryControlWindow, kInterruptCauseWindow}) {

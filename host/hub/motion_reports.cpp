@@ -75,7 +75,7 @@ std::string describe(const GyroBiasReport& report) {
 }
 std::string describe(const GyroscopeReport& report) {
   return print("gyroscope ran for %.1f s, at most %.0f degrees/s", seconds(report.active_time),
-               report.peak_rate);
+               report.peak_rotation_rate);
 }
 std::string describe(const GyroRunReport& report) {
   return print("gyroscope's run %u of the day took %.1f of %.1f s", report.number, report.duration,
@@ -127,7 +127,7 @@ std::string describe(const FallStatusReport& report) {
                   {kNotFromBicycle, "not from a bicycle"},
                   {kAlreadyAlerted, "after an alert"},
                   {kStateMachineOff, "nobody watches"},
-                  {7 * kRhythmAt100Hz, "the wearer goes on in a rhythm"},
+                  {7 * kRhythmInSamplesAt100Hz, "the wearer goes on in a rhythm"},
                   {kRegularPeaks, "regular jolts follow"},
                   {kNoMotionAtAll, "the device lies somewhere"},
                   {kRegularArmTurns, "the arm swings"},

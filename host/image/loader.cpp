@@ -19,7 +19,7 @@ void load(const Image& image, soc::Core& core, u64 address) {
     for (const auto& section : segment.sections) {
       const u64 offset = section.address - text.address;
       if (section.is_zero_fill && offset + section.size <= memory.size())
-        core.announce_zero_fill(memory.subspan(offset, section.size));
+        core.prepare_for_zero_fill(memory.subspan(offset, section.size));
     }
   for (const auto& section : text.sections)
     if (section.is_code)

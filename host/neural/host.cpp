@@ -18,7 +18,7 @@ std::string describe_scratch_word(u32 index, bool from_host, u32 value) {
       if (from_host) return print("boot record at %#x", value);
       if (value == kHandshakeValue) return "asleep";
       return value < kMaxCount ? print("%u channels", value) : print("channel table at %#x", value);
-    case kScratchTableSize: return print("in a table of %u bytes", value);
+    case kScratchChannelTableSize: return print("in a table of %u bytes", value);
     case kScratchChannelRowSize: return print("with rows of %u bytes", value);
     case kScratchHeapSize:
       if (from_host) return "go";
@@ -50,11 +50,11 @@ NeuralHost::NeuralHost(Session& session, soc::NeuralPlatform& platform)
     : session_(session), platform_(platform) {
   platform_.on_scratch = [this](u32 index, u32 value) { on_register_written(index, value); };
   for (u32 i = 0; i < soc::NeuralPlatform::kScratchRegisterCount; ++i)
-    session_.protocols[kScratchEndpoint + i] = {
+    session_.protocols[kFirstScratchEndpoint + i] = {
         "scratch " + std::to_string(i), [i](bool from_host, u64 word) {
           return describe_scratch_word(i, from_host, static_cast<u32>(word));
         }};
-  describe_channels();
+  set_channel_descriptions();
   platform_.on_doorbells = [this](u32) {
     session_.chip.core.schedule_after(Mailbox::kLatency, [this] {
       read_log_texts();
@@ -65,10 +65,10 @@ NeuralHost::NeuralHost(Session& session, soc::NeuralPlatform& platform)
   };
 }
 
-void NeuralHost::describe_channels() {
-  session_.protocols[kChannelEndpoint + kTerminalChannel] = {
+void NeuralHost::set_channel_descriptions() {
+  session_.protocols[kFirstChannelEndpoint + kTerminalChannel] = {
       "text", [this](bool, u64 word) { return lines_.at(word - 1); }};
-  session_.protocols[kChannelEndpoint + kMemoryChannel] = {
+  session_.protocols[kFirstChannelEndpoint + kMemoryChannel] = {
       "memory", [](bool from_host, u64 word) {
         if (from_host)
           return word ? print("at %#llx", static_cast<unsigned long long>(word)) : std::string("none");
@@ -77,20 +77,20 @@ void NeuralHost::describe_channels() {
           if (const char letter = static_cast<char>(word >> shift)) tag += letter;
         return tag.empty() ? "has some back" : print("%u bytes for %s", static_cast<u32>(word), tag.c_str());
       }};
-  session_.protocols[kChannelEndpoint + kDebugChannel] = {
+  session_.protocols[kFirstChannelEndpoint + kDebugChannel] = {
       "query", [](bool from_host, u64 word) {
         return describe_header(from_host, word, {"answered", "not found", "unknown query"});
       }};
-  session_.protocols[kChannelEndpoint + kCommandChannel] = {
+  session_.protocols[kFirstChannelEndpoint + kCommandChannel] = {
       "command", [](bool from_host, u64 word) {
         return describe_header(from_host, word, {"done", "failed", "refused"});
       }};
-  session_.protocols[kChannelEndpoint + kEventChannel] = {
+  session_.protocols[kFirstChannelEndpoint + kEventChannel] = {
       "event", [](bool, u64) { return std::string("message returned"); }};
 }
 
 void NeuralHost::on_register_written(u32 index, u32 value) {
-  session_.mailbox.record_word(false, kScratchEndpoint + index, value);
+  session_.mailbox.record_word(false, kFirstScratchEndpoint + index, value);
   if (index == kScratchStart && value == 0 && stage_ == start_command_sent) stage_ = running;
   if (value != kHandshakeValue) return;
   if (index == kScratchAsleep) stage_ = asleep;
@@ -129,7 +129,7 @@ void NeuralHost::send_boot_record() {
   const u64 size = std::max(sizeof(BootRecord), offsetof(BootRecord, arguments) + 4 * arguments.size());
   const Buffer record = boot_record ? session_.memory.at(boot_record, size) : allocate(size);
   auto& content = record.at<BootRecord>();
-  content.channel_table = allocate(platform_.scratch(kScratchTableSize)).address;
+  content.channel_table = allocate(platform_.scratch(kScratchChannelTableSize)).address;
   if (extra_heap_size) content.extra_heap = allocate(extra_heap_size).address;
   content.extra_heap_size = extra_heap_size;
   content.physical_base = physical_base;
@@ -156,7 +156,7 @@ void NeuralHost::read_channels() {
 }
 
 void NeuralHost::send(ChannelIndex channel, const Message& message, u64 word) {
-  session_.mailbox.record_word(true, kChannelEndpoint + channel, word);
+  session_.mailbox.record_word(true, kFirstChannelEndpoint + channel, word);
   if (!rings_.at(channel).send(message))
     throw std::runtime_error(
         print("channel %u is full: the firmware has not returned its entries", u32{channel}));
@@ -170,7 +170,7 @@ void NeuralHost::read_log_texts() {
     texts += line;
     lines_.emplace_back(line.substr(0, line.find_last_not_of("\n\0") + 1));
     rings_[kTerminalChannel].send({});
-    session_.mailbox.record_word(false, kChannelEndpoint + kTerminalChannel, lines_.size());
+    session_.mailbox.record_word(false, kFirstChannelEndpoint + kTerminalChannel, lines_.size());
   }
 }
 
@@ -196,22 +196,22 @@ void NeuralHost::set_event_reading_suspended(bool on) {
 }
 
 void NeuralHost::provide_buffer(u32 pool, const Buffer& plane, u32 tag) {
-  send(kBuffersInChannel, {plane.address, tag, pool}, plane.address);
+  send(kBuffersToFirmwareChannel, {plane.address, tag, pool}, plane.address);
 }
 void NeuralHost::provide_buffers(const BufferMessage& buffers) {
   const Buffer message = session_.memory.allocate(sizeof buffers);
   message.at<BufferMessage>() = buffers;
-  send(kBuffersInChannel, {message.address, sizeof buffers, kBufferMessageFlag}, message.address);
+  send(kBuffersToFirmwareChannel, {message.address, sizeof buffers, kBufferMessageFlag}, message.address);
 }
 void NeuralHost::read_buffers() {
-  while (const auto allocation = rings_.at(kBuffersInChannel).receive())
+  while (const auto allocation = rings_.at(kBuffersToFirmwareChannel).receive())
     if (allocation->address)
       session_.memory.release(session_.memory.at(allocation->address, sizeof(BufferMessage)));
   if (is_event_reading_suspended_) return;
-  while (const auto message = rings_.at(kBuffersOutChannel).receive()) {
+  while (const auto message = rings_.at(kBuffersToHostChannel).receive()) {
     returned_buffers.push_back(
         {message->argument, session_.memory.at(message->address, message->length).at<BufferMessage>()});
-    send(kBuffersOutChannel, *message, 0);
+    send(kBuffersToHostChannel, *message, 0);
   }
 }
 
@@ -252,7 +252,7 @@ void NeuralHost::serve_file(FileCall& call) {
 
 void NeuralHost::serve_memory_request() {
   while (const auto request = rings_.at(kMemoryChannel).receive()) {
-    session_.mailbox.record_word(false, kChannelEndpoint + kMemoryChannel,
+    session_.mailbox.record_word(false, kFirstChannelEndpoint + kMemoryChannel,
                                  request->argument << 32 | request->length);
     if (const auto returned = allocations.extract(request->address)) release(returned.mapped());
     const u64 address = request->address ? 0 : allocate_for_firmware(request->length);
@@ -276,7 +276,7 @@ u64 NeuralHost::header_of(const Message& message) const {
 
 std::optional<Message> NeuralHost::read_reply(ChannelIndex channel) {
   const auto reply = rings_.at(channel).receive();
-  if (reply) session_.mailbox.record_word(false, kChannelEndpoint + channel, header_of(*reply));
+  if (reply) session_.mailbox.record_word(false, kFirstChannelEndpoint + channel, header_of(*reply));
   return reply;
 }
 
@@ -313,7 +313,7 @@ void NeuralHost::exchange_all(std::span<const Buffer> commands) {
 
 void NeuralHost::write_register(ScratchRegister index, u32 value) {
   platform_.set_scratch(index, value);
-  session_.mailbox.record_word(true, kScratchEndpoint + index, value);
+  session_.mailbox.record_word(true, kFirstScratchEndpoint + index, value);
 }
 
 }  // namespace host

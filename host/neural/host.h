@@ -29,7 +29,7 @@ class NeuralHost {
  public:
   // In transcripts, each scratch register and each channel appears as an endpoint. These are the first numbers of both
   // kinds.
-  static constexpr u32 kScratchEndpoint = 0x100, kChannelEndpoint = 0x200;
+  static constexpr u32 kFirstScratchEndpoint = 0x100, kFirstChannelEndpoint = 0x200;
 
   NeuralHost(Session& session, soc::NeuralPlatform& platform);
 
@@ -125,7 +125,7 @@ class NeuralHost {
   void serve_file(FileCall& call);
   void serve_memory_request();
   u64 allocate_for_firmware(u64 size);
-  void describe_channels();
+  void set_channel_descriptions();
 
   Session& session_;
   soc::NeuralPlatform& platform_;

@@ -34,9 +34,9 @@ NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& optio
       power_domains(chip, engine),
       timer(chip),
       host(session, platform) {
-  chip.core.add_device(chip::kNeuralPlatformAddress, chip::kNeuralPlatformSize, platform);
+  chip.core.add_device(chip::kNeuralPlatformAddress, chip::kNeuralPlatformRegistersSize, platform);
   chip.core.add_device(chip::kNeuralPowerDomainsAddress, chip::kNeuralPowerDomainsSize, power_domains);
-  chip.core.add_device(chip::kNeuralEngineAddress, chip::kNeuralEngineSize, engine);
+  chip.core.add_device(chip::kNeuralEngineAddress, chip::kNeuralEngineRegistersSize, engine);
   chip.core.add_device(chip::kNeuralTimerAddress, chip::kNeuralTimerSize, timer);
   platform.on_core_reset = [this] { engine.reset_core(); };
   session.is_up = [this] { return host.is_up(); };

@@ -51,14 +51,14 @@ NeuralFileContent encode_procedure(const NeuralProcedure& procedure) {
 }
 }  // namespace
 
-NeuralFile::NeuralFile(const NeuralNetwork& network) {
+NeuralProgramFile::NeuralProgramFile(const NeuralNetwork& network) {
   write_buffers(network);
   write_operations(network);
   write_procedures(network);
   write_kernel(network);
 }
 
-void NeuralFile::write_buffers(const NeuralNetwork& network) {
+void NeuralProgramFile::write_buffers(const NeuralNetwork& network) {
   GenericSection head{};
   head.engines = head.cores[0] = 1;
   head.count = 2 + element_count(network.more_buffers);
@@ -69,7 +69,7 @@ void NeuralFile::write_buffers(const NeuralNetwork& network) {
     append(generic, describe_buffer(index, 0, 0, kNeuralBufferSize));
 }
 
-void NeuralFile::write_operations(const NeuralNetwork& network) {
+void NeuralProgramFile::write_operations(const NeuralNetwork& network) {
   append(operations, OperationSection{element_count(network.operations)});
   append(descriptors, TaskDescriptorSection{0});
   for (const NeuralOperation& wanted : network.operations) {
@@ -87,7 +87,7 @@ void NeuralFile::write_operations(const NeuralNetwork& network) {
 }
 
 // Each task's header contains the position of the next task.
-void NeuralFile::write_task(const NeuralTask& task, u32 number) {
+void NeuralProgramFile::write_task(const NeuralTask& task, u32 number) {
   const u32 offset = static_cast<u32>(pad_section(text));
   qtx_TD_HEADER_t head{};
   head.identity.task = number;
@@ -125,7 +125,7 @@ void NeuralFile::write_task(const NeuralTask& task, u32 number) {
   append(descriptors, TaskDescriptorProperty{.task = number, .offset = offset, .size = size, .unused = {}});
 }
 
-void NeuralFile::write_procedures(const NeuralNetwork& network) {
+void NeuralProgramFile::write_procedures(const NeuralNetwork& network) {
   const u32 count = element_count(network.procedures);
   append(procedures, ProcedureSection{count, 0});
   procedures.resize(procedures.size() + count * sizeof(Procedure));
@@ -136,7 +136,7 @@ void NeuralFile::write_procedures(const NeuralNetwork& network) {
   }
 }
 
-void NeuralFile::write_kernel(const NeuralNetwork& network) {
+void NeuralProgramFile::write_kernel(const NeuralNetwork& network) {
   kernel = network.kernel;
   if (network.kernel_properties.empty()) return;
   const u32 count = element_count(network.kernel_properties);

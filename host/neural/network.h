@@ -1,7 +1,7 @@
 // Describes a network for the neural engine and makes the program file that a compiler would produce. Tests can change
 // every field of the file afterwards to make it invalid.
 //
-//   host::NeuralFile file({.operations = {{.tasks = std::vector<host::NeuralTask>(3)}}});
+//   host::NeuralProgramFile file({.operations = {{.tasks = std::vector<host::NeuralTask>(3)}}});
 //   file.operation(0).bar_count = 9;
 #pragma once
 #include <span>
@@ -30,7 +30,7 @@ struct NeuralTask {
 };
 struct NeuralOperation {
   std::vector<NeuralTask> tasks;
-  std::vector<Operation::Bar> bars{
+  std::vector<Operation::BaseAddressRegister> bars{
       {0, kNeuralTextBufferIndex}, {1, kNeuralInputBufferIndex}, {2, kNeuralOutputBufferIndex}};
   u32 type = 0;  // only type 0 runs on the engine
 };
@@ -48,8 +48,8 @@ struct NeuralNetwork {
   std::vector<NeuralFileContent> kernel_properties;
 };
 
-struct NeuralFile {
-  explicit NeuralFile(const NeuralNetwork& network);
+struct NeuralProgramFile {
+  explicit NeuralProgramFile(const NeuralNetwork& network);
 
   NeuralFileContent generic, kernel, text, operations, procedures, kernel_properties, descriptors;
 

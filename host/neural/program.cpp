@@ -4,7 +4,7 @@
 
 namespace host {
 
-NeuralProgram::NeuralProgram(SharedMemory& memory, const NeuralFile& file) {
+NeuralProgram::NeuralProgram(SharedMemory& memory, const NeuralProgramFile& file) {
   const struct {
     const NeuralFileContent& content;
     Buffer& buffer;
@@ -27,7 +27,7 @@ NeuralProgram::NeuralProgram(SharedMemory& memory, const NeuralFile& file) {
 }
 
 NeuralProgram::NeuralProgram(SharedMemory& memory, u32 tasks)
-    : NeuralProgram(memory, NeuralFile({.operations = {{.tasks = std::vector<NeuralTask>(tasks)}}})) {}
+    : NeuralProgram(memory, NeuralProgramFile({.operations = {{.tasks = std::vector<NeuralTask>(tasks)}}})) {}
 
 NeuralProgramCall::operator ProcedureCall() const {
   ProcedureCall call{};

@@ -21,7 +21,7 @@ class NeuralProgram {
  public:
   static constexpr u64 kBufferSize = kNeuralBufferSize;
 
-  NeuralProgram(SharedMemory& memory, const NeuralFile& file);
+  NeuralProgram(SharedMemory& memory, const NeuralProgramFile& file);
   // Makes a program with one procedure, which reads one buffer and writes another.
   NeuralProgram(SharedMemory& memory, u32 tasks);
 

@@ -33,7 +33,7 @@ constexpr soc::Time kActivityReportInterval = 2560 * soc::kMillisecond;
 
 AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
     : session_(session),
-      next_sample_(session.chip, [this] { send_sample(); }),
+      next_sample_(session.chip, [this] { send_motion_sample(); }),
       next_activity_(session.chip, [this] { send_wearer_activity(); }) {
   const Buffer memory = session.memory.allocate(kMemorySize);
   u64 offset = 0;
@@ -57,7 +57,7 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
 void AlwaysOnProcessor::clear_requests(u32 link) {
   if (link == kMotionLinkIndex) {
     set_sample_period(0);
-    set_activity_reports(false);
+    set_activity_reports_enabled(false);
   }
   if (link == kPowerLinkIndex) set_dma_power(false);
 }
@@ -75,7 +75,7 @@ void AlwaysOnProcessor::set_sample_period(u32 period) {
     next_sample_.cancel();
 }
 
-void AlwaysOnProcessor::set_activity_reports(bool on) {
+void AlwaysOnProcessor::set_activity_reports_enabled(bool on) {
   if (on)
     next_activity_.set(kActivityReportInterval);
   else
@@ -97,7 +97,7 @@ void AlwaysOnProcessor::handle_motion_command(const RingRecord& record) {
   answer(kMotionLinkIndex, kAcknowledgement);
   if (refusal) return;
   if (words[1] == kSampleInterval) set_sample_period(words[2]);
-  if (words[1] == kActivityReportsEnabled) set_activity_reports(words[2] != 0);
+  if (words[1] == kActivityReportsEnabled) set_activity_reports_enabled(words[2] != 0);
 }
 
 void AlwaysOnProcessor::handle_detent_message(const RingRecord& record) {
@@ -151,7 +151,7 @@ void AlwaysOnProcessor::send(u32 link, PacketCategory category, u16 type,
   links[link].send(std::array{headers.bytes(), payload}, kLinks[link].interface);
 }
 
-void AlwaysOnProcessor::send_sample() {
+void AlwaysOnProcessor::send_motion_sample() {
   next_sample_.set(period_ * soc::kMicrosecond);
   if (lost_samples && lost_samples--) return;
   struct [[gnu::packed]] {

@@ -57,10 +57,10 @@ class AlwaysOnProcessor {
   u64 now_in_microseconds() const;  // the shared counter's time
   void answer(u32 link, u16 type);
   void send(u32 link, PacketCategory category, u16 type, std::span<const std::byte> payload);
-  void send_sample();
+  void send_motion_sample();
   void send_wearer_activity();
   void set_sample_period(u32 period);
-  void set_activity_reports(bool on);
+  void set_activity_reports_enabled(bool on);
   void clear_requests(u32 link);
   void set_dma_power(bool on);
 

@@ -4,13 +4,13 @@
 
 namespace host {
 std::optional<CrownRotation> parse_crown_rotation(const SensingReport& report) {
-  const auto turn = report_as<MervaTurnReport>(report, kMerva, kMervaTurn);
+  const auto turn = decode_report<MervaTurnReport>(report, kMerva, kMervaTurn);
   if (!turn) return std::nullopt;
   return CrownRotation{turn->steps, static_cast<double>(turn->elapsed) / 32768, turn->header.is_held != 0};
 }
 
 std::optional<CrownOrientation> parse_crown_orientation(const SensingReport& report) {
-  const auto orientation = report_as<MervaOrientationReport>(report, kMerva, kMervaOrientation);
+  const auto orientation = decode_report<MervaOrientationReport>(report, kMerva, kMervaOrientation);
   if (!orientation) return std::nullopt;
   return CrownOrientation{orientation->steps, orientation->duration / 1e3};
 }

@@ -5,13 +5,13 @@
 namespace host {
 
 std::optional<HeartBeat> heart_beat(const SensingReport& report) {
-  const auto beat = report_as<HeartBeatReport>(report, kTelurix);
+  const auto beat = decode_report<HeartBeatReport>(report, kTelurix);
   if (!beat) return std::nullopt;
   return HeartBeat{beat->beat_time / 256.0, beat->amplitude / double{1 << 24}, beat->is_confirmed != 0};
 }
 
 std::optional<HeartRate> heart_rate(const SensingReport& report) {
-  const auto rate = report_as<HeartRateReport>(report, kTelurix);
+  const auto rate = decode_report<HeartRateReport>(report, kTelurix);
   if (!rate) return std::nullopt;
   return HeartRate{rate->heart_rate, rate->confidence / 255.0};
 }

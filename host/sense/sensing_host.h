@@ -41,7 +41,8 @@ T value_at(const std::vector<u8>& bytes, std::size_t offset) {
 
 // Returns the report as a structure of the protocol. Returns nothing if it is another report or has another length.
 template <typename Report>
-std::optional<Report> report_as(const SensingReport& report, CommInterface interface, u8 id = Report{}.id) {
+std::optional<Report> decode_report(const SensingReport& report, CommInterface interface,
+                                    u8 id = Report{}.id) {
   Report value;
   if (report.interface != interface || report.bytes.size() != sizeof value || report.bytes[0] != id)
     return std::nullopt;

@@ -24,8 +24,8 @@ constexpr u64 kAlwaysOnImageAddress = chip::kRamAddress + (32 << 20);
 constexpr u64 kSensingMemorySize = 12'288, kDisplayMemorySize = 32'768;
 
 template <typename Kind>
-std::unique_ptr<Kind> make_machine_with_prefix(const std::vector<std::string>& images,
-                                               std::string_view prefix) {
+std::unique_ptr<Kind> make_machine_with_image_prefix(const std::vector<std::string>& images,
+                                                     std::string_view prefix) {
   const auto image =
       std::ranges::find_if(images, [&](const std::string& name) { return name.starts_with(prefix); });
   return image == images.end() ? nullptr : std::make_unique<Kind>(*image);
@@ -40,8 +40,8 @@ void require(IoStatus status, const char* request) {
 
 Watch::Watch(const std::vector<std::string>& images)
     : hub("hubfw", {.address = kAlwaysOnImageAddress}),
-      sensing(make_machine_with_prefix<SensingMachine>(images, "sensefw_")),
-      display(make_machine_with_prefix<DisplayMachine>(images, "dispfw")) {
+      sensing(make_machine_with_image_prefix<SensingMachine>(images, "sensefw_")),
+      display(make_machine_with_image_prefix<DisplayMachine>(images, "dispfw")) {
   if (sensing) connect_sensing();
   if (display) connect_display();
   set_ambient_light(300);
@@ -72,7 +72,8 @@ void Watch::connect_sensing() {
 
 void Watch::handle_report(const SensingReport& report) {
   if (const auto rate = heart_rate(report)) reported.heart_rate = *rate;
-  if (const auto contact = report_as<SkinContactReport>(report, kFerrane)) reported.is_worn = contact->result;
+  if (const auto contact = decode_report<SkinContactReport>(report, kFerrane))
+    reported.is_worn = contact->result;
   if (const auto touches = parse_touches(report))
     reported.touches +=
         static_cast<u32>(std::ranges::count(touches->contacts, ContactPhase::just_accepted, &Contact::phase));

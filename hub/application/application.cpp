@@ -85,7 +85,7 @@ class FervonApp final : public HMXService {
         return service && service != record ? HMX_service_set_property(service, key, data, client)
                                             : IoStatus::no_device;
       }
-      case kForwardRecordsToServices: return set_records_for_services(reader, client);
+      case kForwardRecordsToServices: return forward_records_to_services(reader, client);
       case kForwardCommandsToServices:
         return data.empty() ? HMX_failure(IoStatus::bad_argument) : IoStatus::unsupported;
       case kSensingDmaPowerOn:
@@ -181,7 +181,7 @@ class FervonApp final : public HMXService {
     }
   }
 
-  IoStatus set_records_for_services(Reader& records, Client client) const {
+  IoStatus forward_records_to_services(Reader& records, Client client) const {
     while (records.remaining()) {
       const Bytes data = records.read_bytes(kServiceDataRecordSize);
       if (data.empty()) return HMX_failure(IoStatus::bad_argument);
@@ -239,7 +239,7 @@ class FervonApp final : public HMXService {
     const u32 value = data.read<u32>();
     if (data.failed() || data.remaining() || value > 2) return IoStatus::bad_argument;
     if (value == 2) return IoStatus::unsupported;
-    if (std::exchange(keeps_awake_, value) != value) _ksq_power_hold_update(value);
+    if (std::exchange(keeps_processor_awake_, value) != value) _ksq_power_hold_update(value);
     return IoStatus::ok;
   }
 
@@ -291,14 +291,14 @@ class FervonApp final : public HMXService {
     const u32 wanted = data.read<u32>();
     if (data.failed()) return IoStatus::bad_argument;
     const u32 changed = std::exchange(stress_, wanted) ^ wanted;
-    if (changed & kSuspendServices) suspend_all_services(wanted & kSuspendServices);
+    if (changed & kSuspendServices) set_all_services_suspended(wanted & kSuspendServices);
     if (changed & kKeepDramOn) keep_dram_on(wanted & kKeepDramOn);
     if (changed & kKeepCoreAwake) ignore(keep_awake(Reader(bytes_of(u32{(wanted & kKeepCoreAwake) != 0}))));
     return IoStatus::ok;
   }
   // Suspends or resumes all services that support it. A service may depend on earlier ones, so they are suspended in
   // reverse order.
-  static void suspend_all_services(u32 on) {
+  static void set_all_services_suspended(u32 on) {
     const auto services = HMX_lookup_table();
     const auto set = [on](ServiceRecord* service) {
       u8 answer[sizeof on];
@@ -371,7 +371,7 @@ class FervonApp final : public HMXService {
   DramPowerHolder dram_;
   CpuLoadGenerator spinner_;
   u32 core_power_ = 0, stress_ = 0;
-  bool keeps_awake_ = false;
+  bool keeps_processor_awake_ = false;
 };
 
 constinit FervonApp application;

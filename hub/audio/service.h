@@ -15,5 +15,5 @@ IoStatus writeRegister(u32 node, Bytes address, Bytes data);
 IoStatus request_audio_state(u32 chain, AudioState state, u32 sequence);
 
 // These functions are for nodes.
-IoStatus registerForWakeHint();  // enables calls of AudioNodeBase::wakeHint
-void schedule_retry();           // enables a call of AudioNodeBase::retry_failed_operations
+IoStatus registerForWakeHint();    // enables calls of AudioNodeBase::wakeHint
+void schedule_audio_node_retry();  // enables a call of AudioNodeBase::retry_failed_operations

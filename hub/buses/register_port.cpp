@@ -94,7 +94,7 @@ void HMXRegisterPort::flush() {
 }
 
 KSQ_status HMXRegisterPort::transfer(HMXSequence sequence, std::span<std::byte> result) {
-  HMXBusChannel* const found = find(kRegisterChannel);
+  HMXBusChannel* const found = find(kRegisterAccessChannel);
   return found ? controller_.transfer(*found, sequence, result) : KSQ_ST_INVALID;
 }
 

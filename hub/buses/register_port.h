@@ -51,7 +51,7 @@ struct HMXRegisterPortConfig {
 
 class HMXRegisterPort {
  public:
-  static constexpr u32 kRegisterChannel = 0, kStreamChannel = 1;
+  static constexpr u32 kRegisterAccessChannel = 0, kStreamChannel = 1;
 
   constexpr HMXRegisterPort(SCMController& controller, std::span<HMXBusChannel> channels,
                             const HMXRegisterPortConfig& configuration);

@@ -42,7 +42,7 @@ void HapticsManager::register_counters() {
   static constexpr struct {
     Outcome outcome;
     const char* name;
-  } kChannels[] = {{kReceived, "Req received"},
+  } kChannels[] = {{kRequestReceived, "Req received"},
                    {kQueueWasFull, "Dropped-QueFull"},
                    {kRefused, "Dropped-Policy"},
                    {kFailed, "Dropped-Error"}};
@@ -164,7 +164,7 @@ IoStatus HapticsManager::play_asset(const PlayAssetRequest& asset) {
             asset.silence[1]);
   if (asset.client >= kHapticsClientCount) return HMX_failure(IoStatus::bad_argument);
   const HapticsPlayRequest request = make_play_request(asset);
-  count(kReceived, asset.client);
+  count(kRequestReceived, asset.client);
   if (!request.amplifier_count) return IoStatus::ok;
   const IoStatus status = policy_.enqueue(request, is_playing_);
   trace(HapticsEvent::playback_queued, request.word, static_cast<u32>(status), policy_.count(), is_playing_);

@@ -24,7 +24,7 @@ class HapticsManager final : public HMXService {
  private:
   // The outcomes of haptic requests. They are counted for each client, and sent to the host as hints about what has
   // kept the image awake.
-  enum Outcome : u32 { kReceived, kQueueWasFull, kFailed, kRefused, kOutcomeCount };
+  enum Outcome : u32 { kRequestReceived, kQueueWasFull, kFailed, kRefused, kOutcomeCount };
 
   IoStatus play_detent(Bytes data);
   IoStatus play_asset(Bytes data);

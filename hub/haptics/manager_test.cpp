@@ -253,22 +253,22 @@ TEST_F(Haptics, SmoothingOnlyUsesCrownSpeedsMeasuredSinceItsStart) {
 }
 
 TEST_F(Haptics, RejectsInvalidCoefficientsOfTheCrownSpeedFilter) {
-  constexpr u32 kWriteOnlyFilter = 214, kReadOnlyFilter = 215;
+  constexpr u32 kNewFilterSetting = 214, kCurrentFilterSetting = 215;
   const u32 too_high[8] = {3}, too_short[] = {2, 1, 1, 1, 1}, good[] = {2, 1 << 16, 0, 0, 1 << 15, 0};
   const auto get = [&] {
     u8 space[64];
     Writer out(space);
-    EXPECT_EQ(HMX_service_get_property(detent, kReadOnlyFilter, out, this), IoStatus::ok);
+    EXPECT_EQ(HMX_service_get_property(detent, kCurrentFilterSetting, out, this), IoStatus::ok);
     return std::vector<u8>(space, space + out.used());
   };
   const std::vector<u8> initial = get();
   EXPECT_EQ(initial.size(), 16u);
-  EXPECT_EQ(HMX_service_set_property(detent, kWriteOnlyFilter, bytes_of(too_high), this),
+  EXPECT_EQ(HMX_service_set_property(detent, kNewFilterSetting, bytes_of(too_high), this),
             IoStatus::bad_argument);
-  EXPECT_EQ(HMX_service_set_property(detent, kWriteOnlyFilter, bytes_of(too_short), this),
+  EXPECT_EQ(HMX_service_set_property(detent, kNewFilterSetting, bytes_of(too_short), this),
             IoStatus::bad_argument);
   EXPECT_EQ(get(), initial);
-  EXPECT_EQ(HMX_service_set_property(detent, kWriteOnlyFilter, bytes_of(good), this), IoStatus::ok);
+  EXPECT_EQ(HMX_service_set_property(detent, kNewFilterSetting, bytes_of(good), this), IoStatus::ok);
   const std::vector<u8> now = get();
   EXPECT_TRUE(std::ranges::equal(std::as_bytes(std::span(now)), bytes_of(good)));
 }

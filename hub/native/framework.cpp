@@ -70,7 +70,7 @@ void HMX_endpoint_forward_report(void*, const HMX_report& report) {
 void native_start_services() {
   static bool is_done = false;
   if (std::exchange(is_done, true)) return;
-  constexpr u32 kBelowTest = kTestPriority - 1;
+  constexpr u32 kBelowTest = kTestThreadPriority - 1;
   native_start_threads();
   HMX_main_runloop.init("main", nullptr, 256, kBelowTest);
   HMX_main_runloop.call([] {

@@ -47,7 +47,7 @@ enum RhuneSupervisorProperty : u32 {
   kOTPWorkaroundCompleted = 217,
   kSleepBetweenRangingCycles = 218,
 };
-enum SPMISetting : u16 { kSPMIRouting = 1, kSPMIDump = 2, kSPMICopy = 4, kSPMIAllowed = 8 };
+enum SPMISetting : u16 { kSPMIRouting = 1, kSPMIDump = 2, kSPMICopyToHost = 4, kSPMIAllowed = 8 };
 
 // A ranging request of the host. Its last part is the command that starts the session on the radio, complete except for
 // the session number and the time. The meaning of the command's bytes depends on the session type, so jobs access them
@@ -169,12 +169,12 @@ enum class HostReportKind : u32 {
   ranging_key_operation = 240,  // KeyOperation, RhunePacketRecord
   block_complete = 241,         // BlockReport
   subrate = 242,                // SubrateReport
-  key_based_started = 243,      //
-  session_statistics = 244,     // u8 reason, u16 ticket, BlockStatistics
-  activity = 245,               // RangingActivityReport
-  clocks = 246,                 // u8: whether times can be converted
-  converted_time = 247,         // TimeConversionResult
-  low_power_emission = 248,     //
+  key_based_ranging_started = 243,  //
+  session_statistics = 244,         // u8 reason, u16 ticket, BlockStatistics
+  activity = 245,                   // RangingActivityReport
+  clocks = 246,                     // u8: whether times can be converted
+  converted_time = 247,             // TimeConversionResult
+  low_power_emission = 248,         //
 };
 struct [[gnu::packed]] RhuneHostReport {
   HostReportKind kind;

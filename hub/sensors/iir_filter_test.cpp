@@ -16,9 +16,9 @@ TEST(IIRFilter, HasTheExpectedImpulseResponse) {
   IIRFilter filter;
   filter.init({kNumerator, kDenominator, 3});
   // Response to a single 1 followed by zeros.
-  constexpr s32 kAnswerReportFlag[] = {kOne / 2, kOne / 2, kOne / 4, 0, -kOne / 16};
+  constexpr s32 kReportIsAnswerFlag[] = {kOne / 2, kOne / 2, kOne / 4, 0, -kOne / 16};
   for (u32 i = 0; i < 5; ++i) {
-    EXPECT_EQ(filter.step(i ? 0 : kOne), kAnswerReportFlag[i]) << i;
+    EXPECT_EQ(filter.step(i ? 0 : kOne), kReportIsAnswerFlag[i]) << i;
     EXPECT_EQ(filter.has_settled(), i >= 3);
   }
   filter.reset();

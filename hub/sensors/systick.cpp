@@ -40,7 +40,7 @@ void SystickWatchdogClient::setRunning(bool on) {
 
 void SystickWatchdogClient::setInterval(u32 batch_period) {
   batch_period_ = batch_period;
-  set_synchronised_to_sensor(has_batches());
+  set_synchronised_to_sensor(has_frequent_batches());
 }
 void SystickWatchdogClient::set_synchronised_to_sensor(bool on) {
   follows_sensor_ = ticks_with_next_sample_ = on;
@@ -76,7 +76,7 @@ void SystickWatchdogClient::scheduleFrom(u64 time) {
 
 void SystickWatchdogClient::sampleSeen(u64 time) {
   if (!follows_sensor_) {
-    if (!has_batches()) return;
+    if (!has_frequent_batches()) return;
     set_synchronised_to_sensor(true);
   }
   if (deadline_ > time && !ticks_with_next_sample_) return;

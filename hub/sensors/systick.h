@@ -38,7 +38,7 @@ class SystickWatchdogClient : public Link<SystickWatchdogClient> {
   void update_watchdog();
   bool is_ticking() const { return is_active_ && is_running_; }
   // Returns whether the sensor's batches are frequent enough for this clock.
-  bool has_batches() const { return batch_period_ && batch_period_ <= period_; }
+  bool has_frequent_batches() const { return batch_period_ && batch_period_ <= period_; }
 
   RunLoopEventSource& ticked_;
   const u32 ignored_pauses_;

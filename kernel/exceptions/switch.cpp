@@ -37,7 +37,7 @@ inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->cont
 // Like handle_interrupts(), but also records how much time interrupts and threads use. Reads the clock only once for
 // both the end of the handler and the thread switch.
 [[gnu::noinline]] ThreadFrame* handle_interrupts_with_accounting() {
-  CpuTimeAccounts& accounts = cached_accounts();
+  CpuTimeAccounts& accounts = cpu_time_accounts();
   accounts.enter_context(&accounts.interrupt, read_counter());
   handle_pending_interrupts();
   const _ksq_thread* const next = switch_if_pending();

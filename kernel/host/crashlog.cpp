@@ -113,7 +113,7 @@ void write_log(u32 type) {
               .kind = kind.word,
               .nested_pc = 0,
               .nested_type = 0,
-              .progress = CrashLogHeader::kWritingProgress};
+              .progress = CrashLogHeader::kWritingInProgress};
   state.written = sizeof(CrashLogHeader);
   state.next = state.first;
   state.truncated = false;
@@ -125,7 +125,7 @@ void write_log(u32 type) {
 
 // Continues the log of an earlier crash if this crash occurred while a section of that log was written. The log goes on
 // with the next section.
-void continue_log(u32 type, const _ksq_thread_context* frame) {
+void continue_crash_log(u32 type, const _ksq_thread_context* frame) {
   modify_crash_kind([](CrashLogKind& kind) { kind.nested = 1; });
   if (state.depth == 2) {
     header().nested_type = type;
@@ -140,7 +140,7 @@ KSQ_status write_nested_crash(u32 type, _ksq_thread_context* frame, const char* 
   if (!state.buffer) return KSQ_ST_OK;
   call_platform_hook(type);
   if (header().magic != CrashLogHeader::kMagic) return KSQ_ST_OK;
-  if (state.depth <= kMaxLoggedNestedCrashes) continue_log(type, frame);
+  if (state.depth <= kMaxLoggedNestedCrashes) continue_crash_log(type, frame);
   _ksq_crashlog_mbi_notify(state.buffer, state.size);  // lets the host read the incomplete log
   return KSQ_ST_OK;
 }

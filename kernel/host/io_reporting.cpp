@@ -140,7 +140,7 @@ Channel* make_channel(const KSQ_ioreport_channel& from) {
 }
 
 // Places the channel behind the existing ones in the host's buffer.
-KSQ_status append_to_buffer(Channel& channel) {
+KSQ_status append_channel_to_buffer(Channel& channel) {
   const u64 length = sizeof(IoReportChannel) + ioreport_values_size(channel.head.kind, channel.head.count);
   channel.offset = 0;
   if (length > state.size - state.used) return KSQ_ST_NO_MEMORY;
@@ -164,10 +164,10 @@ KSQ_status append(const KSQ_ioreport_channel& description) {
   if (!state.buffer) return KSQ_ST_NOT_READY;
   Channel* const channel = make_channel(description);
   if (!channel) return KSQ_ST_NO_MEMORY;
-  // The channel must be in the list before append_to_buffer() calls the provider, since the provider may name elements
-  // of the channel. It stays there even if the buffer is full, since a later buffer can be larger.
+  // The channel must be in the list before append_channel_to_buffer() calls the provider, since the provider may name
+  // elements of the channel. It stays there even if the buffer is full, since a later buffer can be larger.
   *std::exchange(state.end, &channel->next) = channel;
-  return append_to_buffer(*channel);
+  return append_channel_to_buffer(*channel);
 }
 
 KSQ_status _ksq_ioreport_add(const KSQ_ioreport_channel& channel) {
@@ -216,7 +216,7 @@ bool append_next_channel(Channel**& position) {
   const LockGuard guard(state.lock);
   while (Channel* const channel = *position) {
     position = &channel->next;
-    if (!channel->offset && append_to_buffer(*channel) == KSQ_ST_OK) return true;
+    if (!channel->offset && append_channel_to_buffer(*channel) == KSQ_ST_OK) return true;
   }
   return false;
 }

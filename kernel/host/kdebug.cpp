@@ -33,7 +33,7 @@ struct KdebugDevice : KSQ_dev_handle, KdebugRecorder {
   KSQ_status request_host_notification();
   void suspend();
   void resume();
-  void restore_notification();
+  void repeat_lost_notification();
   bool serve_next_request();
   void handle_request(KdebugWord request);
   void notify_host();
@@ -227,18 +227,18 @@ void KdebugDevice::suspend() {
 
 void KdebugDevice::resume() {
   suspended = false;
-  restore_notification();
+  repeat_lost_notification();
 }
 
 // After a sleep of either side, the host will not answer earlier notifications.
-void KdebugDevice::restore_notification() {
+void KdebugDevice::repeat_lost_notification() {
   const GateGuard gate(*workloop);
   is_notification_requested |= std::exchange(notification_in_flight, false);
   ignore(_ksq_event_source_signal(&source));
 }
 
 void on_local_power_changed(void*, const KSQ_power_change& change) {
-  if (change.is_power_up() && !change.is_idle) device.restore_notification();
+  if (change.is_power_up() && !change.is_idle) device.repeat_lost_notification();
 }
 
 void on_host_power_changed(void*, const KSQ_power_change& change) {

@@ -22,8 +22,8 @@ union Descriptor {
   bool has_output_address() const { return valid || accessed; }
 
   static constexpr u64 kOutputAddressMask = (u64{1} << 48) - kPageSize;
-  u64 output() const { return word & kOutputAddressMask; }
-  void set_output(u64 address) { word = (word & ~kOutputAddressMask) | address; }
+  u64 output_address() const { return word & kOutputAddressMask; }
+  void set_output_address(u64 address) { word = (word & ~kOutputAddressMask) | address; }
 };
 
 // Converts a mapping attribute word to a descriptor without an address. Returns 0 for no access, and nothing for an

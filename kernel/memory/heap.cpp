@@ -19,13 +19,13 @@ constexpr u64 kEndMarkerSize = 32;
 HeapBlock* first_block(u64 base) { return HeapBlock::at(round_up(base, 8)); }
 HeapBlock* end_marker(u64 end) { return HeapBlock::at(end / 8 * 8 - kEndMarkerSize); }
 
-u64 previous_free_flag(const HeapBlock* header) {
-  return header->isPreviousFree() ? HeapBlock::kPreviousFreeFlag : 0;
+u64 previous_block_free_flag(const HeapBlock* header) {
+  return header->isPreviousFree() ? HeapBlock::kPreviousBlockFreeFlag : 0;
 }
 
 void* mark_allocated(HeapBlock* block, u64 size, u64 flags) {
   block->set(size, flags);
-  block->getNext()->set_previous_free(false);
+  block->getNext()->set_previous_block_free(false);
   return block->data();
 }
 }  // namespace
@@ -38,7 +38,7 @@ void* KSQHeap::allocateBlock(u64 size) {
 
   const u64 newFreeSize = header->size() - needed;
   if (!free_.resize_in_place(header, newFreeSize)) return allocate_from(header, needed);
-  return mark_allocated(header->block_at_offset(newFreeSize), needed, HeapBlock::kPreviousFreeFlag);
+  return mark_allocated(header->block_at_offset(newFreeSize), needed, HeapBlock::kPreviousBlockFreeFlag);
 }
 
 // Allocates `needed` bytes at the end of a free block. The rest of the block remains free if it is large enough;
@@ -49,7 +49,7 @@ void* KSQHeap::allocateBlock(u64 size) {
   free_.remove(header);
   if (newFreeSize < kMinBlockSize) return mark_allocated(header, old_size, 0);
   free_.insert(header, newFreeSize);
-  return mark_allocated(header->block_at_offset(newFreeSize), needed, HeapBlock::kPreviousFreeFlag);
+  return mark_allocated(header->block_at_offset(newFreeSize), needed, HeapBlock::kPreviousBlockFreeFlag);
 }
 
 // Misuse that would corrupt the heap stops the image in the debug and in the release configuration.
@@ -80,7 +80,7 @@ void KSQHeap::releaseBlock(void* block) {
     free_.remove(next);
     size += next->size();
   } else {
-    next->set_previous_free(true);
+    next->set_previous_block_free(true);
   }
   if (header->isPreviousFree()) {
     HeapBlock* const previous = header->block_at_offset(-header->previous_block_size());
@@ -119,7 +119,7 @@ void* KSQHeap::allocate_pages(u64 size) {
   if (const u64 before = pages - data) {
     HeapBlock* const header = HeapBlock::of(block);
     header->block_at_offset(before)->set(header->size() - before, 0);
-    header->set(before, previous_free_flag(header));
+    header->set(before, previous_block_free_flag(header));
     releaseBlock(block);
   }
   // Releases the rest of the block, which lies behind the pages.
@@ -131,10 +131,10 @@ void* KSQHeap::resize_block(void* address, u64 size) {
   HeapBlock* const header = allocated_block(original);
   if (size > kSizeLimit) return nullptr;
   const u64 needed = block_size(size);
-  if (original != address || (needed > header->size() && !extend_into_next(header, needed)))
+  if (original != address || (needed > header->size() && !extend_into_next_block(header, needed)))
     return move_block(header, address, size);
   if (const u64 rest_size = header->size() - needed; rest_size >= kMinBlockSize) {
-    header->set(needed, previous_free_flag(header));
+    header->set(needed, previous_block_free_flag(header));
     HeapBlock* const rest = header->getNext();
     rest->set(rest_size, 0);
     releaseBlock(rest->data());
@@ -143,13 +143,13 @@ void* KSQHeap::resize_block(void* address, u64 size) {
 }
 
 // Merges the block with a free one after it if both together are large enough, and returns whether it did.
-bool KSQHeap::extend_into_next(HeapBlock* header, u64 needed) {
+bool KSQHeap::extend_into_next_block(HeapBlock* header, u64 needed) {
   HeapBlock* const next = header->getNext();
   const u64 size = header->size() + next->size();
   if (!next->isFree() || size < needed) return false;
   free_.remove(next);
-  next->getNext()->set_previous_free(false);
-  header->set(size, previous_free_flag(header));
+  next->getNext()->set_previous_block_free(false);
+  header->set(size, previous_block_free_flag(header));
   return true;
 }
 
@@ -177,7 +177,7 @@ KSQ_status KSQHeap::addToPool(u64 base, u64 size) {
   HeapBlock* const first = before ? end_marker(base) : first_block(base);
   HeapBlock* const last = after ? first_block(end) : end_marker(end);
   if (!after) std::memset(static_cast<void*>(last), 0, kEndMarkerSize);
-  first->set(last->address() - first->address(), before ? previous_free_flag(first) : 0);
+  first->set(last->address() - first->address(), before ? previous_block_free_flag(first) : 0);
   releaseBlock(first->data());
 
   total_ += size;

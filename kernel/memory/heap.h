@@ -48,7 +48,7 @@ class KSQHeap {
 
   static HeapBlock* allocated_block(void* address);
   void* allocate_from(HeapBlock* header, u64 needed);
-  bool extend_into_next(HeapBlock* header, u64 needed);
+  bool extend_into_next_block(HeapBlock* header, u64 needed);
   void* move_block(HeapBlock* header, const void* data, u64 size);
   void log_pool_change(Pool pool, Pool* before, Pool* after);
 
@@ -66,18 +66,18 @@ inline bool KSQHeap::try_fast_release(void* block) {
   if (!HeapBlock::is_aligned_header_without_flags(block, HeapBlock::kFreeFlag)) return false;
   const u64 size = header->size();
   HeapBlock* const next = header->block_at_offset(size);
-  if (!next->is_header_without_flags(HeapBlock::kFreeFlag | HeapBlock::kPreviousFreeFlag)) return false;
+  if (!next->is_header_without_flags(HeapBlock::kFreeFlag | HeapBlock::kPreviousBlockFreeFlag)) return false;
   if (header->isPreviousFree()) {
     const u64 previous_block_size = header->previous_block_size();
     HeapBlock* const previous = header->block_at_offset(-previous_block_size);
     if (!previous->is_free_block_of_size(previous_block_size) ||
         !FreeBlocks::stays_last_in_bin(previous, previous_block_size, previous_block_size + size))
       return false;
-    next->set_previous_free(true);
+    next->set_previous_block_free(true);
     previous->mark_free(previous_block_size + size);
     return true;
   }
   if (!FreeBlocks::is_small(size) || !free_.insert_small(header, size)) return false;
-  next->set_previous_free(true);
+  next->set_previous_block_free(true);
   return true;
 }

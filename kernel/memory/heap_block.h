@@ -5,7 +5,7 @@
 class HeapBlock {
  public:
   static constexpr u64 kHeaderSize = 8;
-  static constexpr u64 kFreeFlag = 1, kPreviousFreeFlag = 2;
+  static constexpr u64 kFreeFlag = 1, kPreviousBlockFreeFlag = 2;
   static constexpr u64 kImplausibleSizeBits = -(u64{1} << 31);
 
   static HeapBlock* at(u64 address) { return reinterpret_cast<HeapBlock*>(address); }
@@ -16,7 +16,7 @@ class HeapBlock {
 
   u64 size() const { return word_ & ~u64{7}; }
   bool isFree() const { return word_ & kFreeFlag; }
-  bool isPreviousFree() const { return word_ & kPreviousFreeFlag; }
+  bool isPreviousFree() const { return word_ & kPreviousBlockFreeFlag; }
   HeapBlock* getNext() const { return block_at_offset(size()); }
   // Returns whether this is a block's header with none of the flags `without`. Returns false for the mark of an
   // AlignedPrefix, which would be the header of an unlikely large block.
@@ -32,7 +32,9 @@ class HeapBlock {
   bool is_free_block_of_size(u64 size) const { return word_ == (size | kFreeFlag); }
 
   void set(u64 size, u64 flags) { word_ = size | flags; }
-  void set_previous_free(bool free) { word_ = free ? word_ | kPreviousFreeFlag : word_ & ~kPreviousFreeFlag; }
+  void set_previous_block_free(bool free) {
+    word_ = free ? word_ | kPreviousBlockFreeFlag : word_ & ~kPreviousBlockFreeFlag;
+  }
 
   // A free block also contains its size at the end.
   void mark_free(u64 size) {

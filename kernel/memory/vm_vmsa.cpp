@@ -30,13 +30,14 @@ struct MappingChange {
 
   bool covers_whole_entry(u32 shift) const {
     const u64 pages = pages_per_entry(shift);
-    const u64 physical = leaf.valid && !keeps_output_address ? leaf.output() / kPageSize : 0;
+    const u64 physical = leaf.valid && !keeps_output_address ? leaf.output_address() / kPageSize : 0;
     return supports_leaf_entries(shift) && count >= pages && (static_cast<u64>(page) | physical) % pages == 0;
   }
   void advance(u64 pages) {
     page = page + pages;
     count -= pages;
-    if (leaf.valid && !keeps_output_address) leaf.set_output(leaf.output() + pages * kPageSize);
+    if (leaf.valid && !keeps_output_address)
+      leaf.set_output_address(leaf.output_address() + pages * kPageSize);
   }
 };
 
@@ -70,7 +71,7 @@ void split_block_entry(u64& entry, u32 shift, VirtualPage page) {
   }
   Descriptor link;
   link.valid = link.is_table = link.accessed = 1;
-  link.set_output(_ksq_mmu_tables.physical(table));
+  link.set_output_address(_ksq_mmu_tables.physical(table));
   replace(entry, link, page);
 }
 
@@ -82,7 +83,7 @@ bool is_table(u64 entry, u32 shift) {
 void change_entry(u64& entry, u32 shift, MappingChange& change) {
   Descriptor now = change.leaf;
   now.is_table = now.valid && shift == kPageShift;
-  if (change.keeps_output_address) now.set_output(Descriptor{entry}.output());
+  if (change.keeps_output_address) now.set_output_address(Descriptor{entry}.output_address());
   replace(entry, now, change.page);
   change.advance(pages_per_entry(shift));
 }
@@ -96,7 +97,7 @@ void change_pages(std::span<u64> entries, MappingChange& change) {
   VirtualPage page = change.page;
   for (u64& entry : entries) {
     const Descriptor old{entry};
-    if (keeps_output_address) now.set_output(old.output());
+    if (keeps_output_address) now.set_output_address(old.output_address());
     if (old.has_output_address() || is_new) replace(entry, now, page);
     now.word += step;
     page = page + 1;
@@ -125,7 +126,8 @@ void change_table(u64* table, u64 index, u64 entries, u32 shift, MappingChange& 
     }
     const u32 finer = shift - kTableIndexBits;
     const u64 first = static_cast<u64>(change.page) / pages_per_entry(finer) % kEntriesPerTable;
-    change_table(_ksq_mmu_tables.table(Descriptor{entry}.output()), first, kEntriesPerTable, finer, change);
+    change_table(_ksq_mmu_tables.table(Descriptor{entry}.output_address()), first, kEntriesPerTable, finer,
+                 change);
   }
 }
 
@@ -149,7 +151,7 @@ KSQ_status KSQ_mmu_map(PhysicalPage physical, VirtualPage page, u64 count, u32 a
 KSQ_status _ksq_mmu_map_descriptor(PhysicalPage physical, VirtualPage page, u64 count, Descriptor leaf) {
   if (leaf.valid) {
     if (physical + count > PhysicalPage{kPhysicalPageCount}) return KSQ_ST_INVALID;
-    leaf.set_output(address_of(physical));
+    leaf.set_output_address(address_of(physical));
   }
   return change_mappings({page, count, leaf, false});
 }
@@ -180,7 +182,7 @@ Entry find_entry(const AddressSpace& space, VirtualPage page) {
   const u64* entry = space.top_table + space.offset(page) / pages_per_entry(shift);
   while (is_table(*entry, shift)) {
     shift -= kTableIndexBits;
-    entry = _ksq_mmu_tables.table(Descriptor{*entry}.output()) +
+    entry = _ksq_mmu_tables.table(Descriptor{*entry}.output_address()) +
             static_cast<u64>(page) / pages_per_entry(shift) % kEntriesPerTable;
   }
   return {{*entry}, shift};
@@ -194,7 +196,7 @@ u32 _ksq_mmu_get_attributes(VirtualPage page, u64* physical) {
   if (!space) return 0;
   const auto [leaf, shift] = find_entry(*space, page);
   if (!leaf.valid) return 0;
-  if (physical) *physical = leaf.output() + address_of(page) % (u64{1} << shift);
+  if (physical) *physical = leaf.output_address() + address_of(page) % (u64{1} << shift);
   const u32 level = shift << 16;
   return _ksq_mmu_descriptor_to_attrs(leaf) | level;
 }

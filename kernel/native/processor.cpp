@@ -104,7 +104,7 @@ void _ksq_crashlog_truncated() {}
 
 void native_start_threads() {
   if (_ksq_current_threads[0] != KSQ_THREAD_INIT_THREAD) return;
-  _ksq_thread* const test = KSQ_thread_create("test", nullptr, nullptr, nullptr, 0, kTestPriority);
+  _ksq_thread* const test = KSQ_thread_create("test", nullptr, nullptr, nullptr, 0, kTestThreadPriority);
   if (!test || KSQ_terminator_thread_init() != KSQ_ST_OK) fail("no threads");
   native_after_handler = switch_if_pending;
   _ksq_thread_reclaim_hook = [](_ksq_thread* thread) { fibers.erase(thread->context); };

@@ -8,7 +8,7 @@
 
 // Turns the test into a thread with this priority, and starts the thread that frees ended threads
 // (kernel/threads/terminator.h). Further calls have no effect.
-constexpr u32 kTestPriority = 5;
+constexpr u32 kTestThreadPriority = 5;
 void native_start_threads();
 
 // Creates a thread. A thread with a higher priority than the test runs immediately, until it waits or ends.

@@ -11,8 +11,9 @@
 #include "kernel/trace/pulvo.h"
 
 namespace {
-constexpr u64 kUsedStackId = pack_name("KQSTKU"), kStackSizeId = pack_name("KQSTKA"),
-              kThreadTimeId = pack_name("KQThExTt"), kInterruptsMaskedTimeId = pack_name("KQThPDTt");
+constexpr u64 kUsedStackChannelId = pack_name("KQSTKU"), kStackSizeChannelId = pack_name("KQSTKA"),
+              kThreadTimeChannelId = pack_name("KQThExTt"),
+              kInterruptsMaskedTimeChannelId = pack_name("KQThPDTt");
 
 u32 thread_report_element_count() { return KSQ_dev_platform.thread_report_size; }
 
@@ -39,10 +40,10 @@ u64 read_stack_size(u64 channel, u32 index, Read read) {
 }
 
 u64 used_stack_size(void*, u32 index) {
-  return read_stack_size(kUsedStackId, index, _ksq_stack_unused_bytes);
+  return read_stack_size(kUsedStackChannelId, index, _ksq_stack_unused_bytes);
 }
 u64 total_stack_size(void*, u32 index) {
-  return read_stack_size(kStackSizeId, index, [](u64, u64 size) { return size; });
+  return read_stack_size(kStackSizeChannelId, index, [](u64, u64 size) { return size; });
 }
 
 // Returns the context that an element of a time channel describes: a thread, or, for the last three elements,
@@ -68,9 +69,11 @@ u64 context_time(u64 channel, u32 index, bool masked, u64* count) {
   if (!_ksq_pulvo_read_accounting(context, masked, &ticks, count)) return 0;
   return _ksq_timer_ticks_to_us(ticks);
 }
-u64 thread_time(void*, u32 index, u64* count) { return context_time(kThreadTimeId, index, false, count); }
+u64 thread_time(void*, u32 index, u64* count) {
+  return context_time(kThreadTimeChannelId, index, false, count);
+}
 u64 interrupts_masked_time(void*, u32 index, u64* count) {
-  return context_time(kInterruptsMaskedTimeId, index, true, count);
+  return context_time(kInterruptsMaskedTimeChannelId, index, true, count);
 }
 
 const char* const kPowerStateNames[] = {"OFF", "ON"};
@@ -120,11 +123,11 @@ constexpr KSQ_ioreport_channel kChannels[] = {
      2},
     single_value_channel("KQHPFREE", "Free heap", 8, kUnitBytes, [](void*) { return KSQ_heap_free(); }),
     single_value_channel("KQHPALL", "Total heap", 8, kUnitBytes, [](void*) { return KSQ_heap_size(); }),
-    stack_size_channel(kUsedStackId, "Used stack", used_stack_size),
-    stack_size_channel(kStackSizeId, "Total stack", total_stack_size),
+    stack_size_channel(kUsedStackChannelId, "Used stack", used_stack_size),
+    stack_size_channel(kStackSizeChannelId, "Total stack", total_stack_size),
     single_value_channel("KQNumCPU", "CPU count", 2, kUnitCount, [](void*) -> u64 { return 1; }),
-    time_channel(kThreadTimeId, "Thread time", thread_time),
-    time_channel(kInterruptsMaskedTimeId, "IRQ disabled time", interrupts_masked_time),
+    time_channel(kThreadTimeChannelId, "Thread time", thread_time),
+    time_channel(kInterruptsMaskedTimeChannelId, "IRQ disabled time", interrupts_masked_time),
 };
 
 // Registers all channels, even those that do not fit into the host's current buffer. Returns false if there is no
@@ -135,9 +138,9 @@ bool register_channels() {
     if (channel.count == kOneArrayElementPerThread) channel.count = count;
     if (_ksq_ioreport_register_channel(&channel) == KSQ_ST_NOT_READY) return false;
   }
-  for (const u64 stack : {kUsedStackId, kStackSizeId})
+  for (const u64 stack : {kUsedStackChannelId, kStackSizeChannelId})
     ignore(_ksq_ioreport_set_element_name(stack, count - 1, "IRQ"));
-  for (const u64 time : {kThreadTimeId, kInterruptsMaskedTimeId}) {
+  for (const u64 time : {kThreadTimeChannelId, kInterruptsMaskedTimeChannelId}) {
     ignore(_ksq_ioreport_set_element_name(time, count - 1, "IRQ"));
     ignore(_ksq_ioreport_set_element_name(time, count - 2, "SVC"));
   }

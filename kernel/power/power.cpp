@@ -26,7 +26,7 @@ void wake_power_thread() {
   ignore(_ksq_thread_wakeup_all(&_ksq_power));
 }
 
-bool can_be_requested(u32 state) {
+bool can_request_power_state(u32 state) {
   switch (state) {
     case KSQ_POWER_OFF:
     case KSQ_POWER_SLEEP_UNREACHABLE:
@@ -83,7 +83,7 @@ KSQ_status _ksq_power_grow_routes(u32 count) {
 }
 
 void _ksq_power_request_local_state(u32 state) {
-  if (can_be_requested(state) && _ksq_power.requested.exchange(state) != state) wake_power_thread();
+  if (can_request_power_state(state) && _ksq_power.requested.exchange(state) != state) wake_power_thread();
 }
 
 void _ksq_power_hold_update(bool take) {

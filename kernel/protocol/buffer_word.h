@@ -2,7 +2,7 @@
 #pragma once
 #include "common/fields.h"
 
-enum BufferType : u32 { kBufferSizeInPages = 1, kBufferSizeInMegabytes = 2 };
+enum BufferSizeUnit : u32 { kBufferSizeInPages = 1, kBufferSizeInMegabytes = 2 };
 
 union BufferWord {
   u64 word = 0;
@@ -10,7 +10,7 @@ union BufferWord {
   Field64<44, 51> units;   // size, rounded up
   Bit64<52> in_pages;      // the units are 4 KB
   Bit64<53> in_megabytes;  // the units are 1 MB; if neither bit is set, the message contains no size
-  Field64<52, 55> type;    // both bits as a BufferType
+  Field64<52, 55> type;    // both bits as a BufferSizeUnit
 };
 
 struct SharedBuffer {

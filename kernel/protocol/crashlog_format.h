@@ -12,7 +12,7 @@ union CrashLogKind {
 
 struct CrashLogHeader {
   static constexpr u32 kMagic = 'CLHE', kVersion = 0x301;
-  static constexpr u32 kWritingProgress = ~0u;
+  static constexpr u32 kWritingInProgress = ~0u;
 
   u32 magic;
   u32 version;
@@ -20,7 +20,7 @@ struct CrashLogHeader {
   u32 kind;    // CrashLogKind
   u64 nested_pc;
   u32 nested_type;
-  u32 progress;  // kWritingProgress while the log is being written, then 0
+  u32 progress;  // kWritingInProgress while the log is being written, then 0
 };
 static_assert(sizeof(CrashLogHeader) == 32);
 

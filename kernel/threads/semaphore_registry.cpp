@@ -8,7 +8,7 @@
 #include "kernel/scheduler/lock.h"
 
 namespace {
-constexpr u64 kRegistryGrowth = 8;
+constexpr u64 kRegistryGrowthEntries = 8;
 constinit _ksq_lock lock;                             // protects `registry`
 constinit std::span<const _ksq_semaphore*> registry;  // null pointers are free slots
 
@@ -18,7 +18,7 @@ const _ksq_semaphore** find(const _ksq_semaphore* semaphore) {
 }
 
 bool grow_registry() {
-  const u64 size = registry.size() + kRegistryGrowth;
+  const u64 size = registry.size() + kRegistryGrowthEntries;
   void* const places = realloc(registry.data(), size * sizeof(_ksq_semaphore*));
   if (!places) return false;
   const u64 old_size = registry.size();

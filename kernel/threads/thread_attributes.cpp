@@ -6,7 +6,7 @@
 namespace {
 constexpr u64 kMaxThreadMode = 2;
 
-_ksq_thread* thread_or_caller(_ksq_thread* thread) {
+_ksq_thread* thread_or_current(_ksq_thread* thread) {
   if (!thread) thread = _ksq_current_threads[0];
   KSQ_ASSERT(thread != KSQ_THREAD_INIT_THREAD, "thread != KSQ_THREAD_INIT_THREAD");
   return thread;
@@ -73,7 +73,7 @@ u64 to_u64(const void* pointer) { return reinterpret_cast<u64>(pointer); }
 }  // namespace
 
 KSQ_status KSQ_thread_set_attribute(_ksq_thread* thread, u32 attribute, u64 value) {
-  thread = thread_or_caller(thread);
+  thread = thread_or_current(thread);
   switch (attribute) {
     case KSQ_THREAD_STATE: return set_state(thread, value);
     case KSQ_THREAD_WAIT_OBJECT: return prepare_event_wait(thread, value);
@@ -83,7 +83,7 @@ KSQ_status KSQ_thread_set_attribute(_ksq_thread* thread, u32 attribute, u64 valu
 }
 
 KSQ_status KSQ_thread_get_attribute(_ksq_thread* thread, u32 attribute, u64* value) {
-  thread = thread_or_caller(thread);
+  thread = thread_or_current(thread);
   switch (attribute) {
     case KSQ_THREAD_IDENTITY: *value = to_u64(thread); break;
     case KSQ_THREAD_STACK_BASE: *value = thread->stack_base; break;

@@ -78,7 +78,7 @@ TEST_F(Thread, IsSuspendedAndResumed) {
   EXPECT_EQ(steps, 2u);
   EXPECT_EQ(KSQ_thread_set_attribute(thread, KSQ_THREAD_STATE, KSQ_THRSTATE_RUNNABLE), KSQ_ST_OK);
 
-  _ksq_thread* const lower = native_start_thread(kTestPriority - 1, [&] { ++steps; });
+  _ksq_thread* const lower = native_start_thread(kTestThreadPriority - 1, [&] { ++steps; });
   EXPECT_EQ(KSQ_thread_set_attribute(lower, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED), KSQ_ST_OK);
   KSQ_scheduler_pause(100);
   EXPECT_EQ(steps, 2u);
@@ -116,7 +116,7 @@ TEST_F(Thread, CanBeJoined) {
       [](u32 id, void* argument) { static_cast<std::vector<u32>*>(argument)->push_back(id); }, &ended};
   const u32 attributes[] = {KSQ_THREAD_EXIT_CALLBACK, KSQ_THREAD_SCHEDULING, KSQ_THREAD_CORE};
   const u64 values[] = {reinterpret_cast<u64>(&callback), 1, ~u64{0}};
-  for (const u32 priority : {kTestPriority - 1, kPriority, 62u}) {
+  for (const u32 priority : {kTestThreadPriority - 1, kPriority, 62u}) {
     std::deque<_ksq_thread*> threads;
     for (int i = 0; i < 10; ++i)
       threads.push_back(KSQ_thread_create_with_attributes("ends", wait, nullptr, nullptr, kStack, priority, 3,
@@ -152,7 +152,7 @@ TEST_F(Thread, CanBeJoinedAgainAfterAnAbortedJoin) {
 // raises its own priority.
 TEST_F(Thread, MemoryIsFreedAsSoonAsTheThreadEnds) {
   const u64 start = native_ticks;
-  _ksq_thread* const thread = native_start_thread(kTestPriority - 1, [] {
+  _ksq_thread* const thread = native_start_thread(kTestThreadPriority - 1, [] {
     tss_t key = 0;
     while (key < 4) ASSERT_EQ(tss_create(&key), thrd_success);
     EXPECT_EQ(tss_set(key, &key), KSQ_ST_OK);

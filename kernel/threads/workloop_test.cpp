@@ -183,12 +183,12 @@ TEST_F(Workloop, AnEventHandlerCanRunOtherPendingHandlers) {
 // The workloop's own thread has a lower priority than the test and never gets to run the source.
 TEST_F(Workloop, AnyThreadInTheGateMayRunPendingActions) {
   KSQ_workloop loop;
-  ASSERT_EQ(KSQ_workloop_create(&loop, "lower", nullptr, 256, kTestPriority - 2), KSQ_ST_OK);
+  ASSERT_EQ(KSQ_workloop_create(&loop, "lower", nullptr, 256, kTestThreadPriority - 2), KSQ_ST_OK);
   Source source(note('a'));
   ASSERT_EQ(_ksq_workloop_add_event_source(&loop, &source), KSQ_ST_OK);
   {
     const GateGuard outer(loop), inner(loop);
-    native_start_thread(kTestPriority - 1, [&] {
+    native_start_thread(kTestThreadPriority - 1, [&] {
       const GateGuard gate(loop);
       ignore(_ksq_event_source_signal(&source));
     });

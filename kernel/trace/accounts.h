@@ -56,7 +56,7 @@ struct CpuTimeAccounts {
 };
 extern CpuTimeAccounts _ksq_accounts;
 
-inline CpuTimeAccounts& cached_accounts() { return keep_address_in_register(_ksq_accounts); }
+inline CpuTimeAccounts& cpu_time_accounts() { return keep_address_in_register(_ksq_accounts); }
 
 // Called when the core falls asleep, and when it wakes up again in the same thread. Each function records several
 // changes at once: for example the end of the time with masked interrupts, and the beginning of the sleep.
@@ -64,7 +64,7 @@ inline void _ksq_pulvo_fall_asleep(u64 now) {
   if (!_ksq_pulvo_active) return;
   if (_ksq_pulvo_active & kTracingActive) [[unlikely]]
     _ksq_pulvo_trace_sleep(now);
-  CpuTimeAccounts& accounts = cached_accounts();
+  CpuTimeAccounts& accounts = cpu_time_accounts();
   accounts.end_interrupts_masked_period(now);
   accounts.enter_context(&accounts.sleep,
                          now);  // _ksq_pulvo_read_accounting() adds this to the count of `low_power`
@@ -75,5 +75,5 @@ inline void _ksq_pulvo_wake(u64 now) {
     _ksq_pulvo_trace_sleep(now);
   else if (_ksq_is_irq_pending())
     return;  // the interrupt handler starts within about one tick and ends the sleep
-  cached_accounts().return_to_thread(now);
+  cpu_time_accounts().return_to_thread(now);
 }

@@ -76,7 +76,7 @@ void update_time_accounting() {
 // need no stack frame while the trace is off.
 [[gnu::noinline]] void trace_interrupt_masking(bool masked, u64 now) {
   if (accounts.current != &accounts.unassigned && traces_interrupt_masking())
-    state.ring.add_masking_change(masked, now - accounts.began, to_timebase(accounts.began));
+    state.ring.add_interrupt_mask_change(masked, now - accounts.began, to_timebase(accounts.began));
 }
 }  // namespace
 

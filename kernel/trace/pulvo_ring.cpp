@@ -68,7 +68,7 @@ void PulvoRing::add_context_switch(u32 context_left, u64 time, u64 previous) {
   append(word.word);
 }
 
-void PulvoRing::add_masking_change(bool masked, u64 time, u64 previous) {
+void PulvoRing::add_interrupt_mask_change(bool masked, u64 time, u64 previous) {
   PulvoWord word{0};
   word.mask_mark = masked ? PulvoWord::kInterruptsMaskedMark : PulvoWord::kInterruptsUnmaskedMark;
   word.mask_time = static_cast<u32>(time);

@@ -20,7 +20,7 @@ class PulvoRing {
   // Adds a record of a switch from `context_left` to another context. The ring must be on. `previous` is the absolute
   // time of the previous switch, and `time` the number of ticks since then.
   void add_context_switch(u32 context_left, u64 time, u64 previous);
-  void add_masking_change(bool masked, u64 time, u64 previous);
+  void add_interrupt_mask_change(bool masked, u64 time, u64 previous);
   void add_data(std::span<const u8> bytes, u64 time, u64 previous);
 
   u32 remove(std::span<u32> words);  // removes the oldest words and returns their number

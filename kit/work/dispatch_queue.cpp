@@ -5,7 +5,7 @@
 
 ZLKDispatchQueue::ZLKDispatchQueue(const char* name, u64 stack_size) {
   const auto entry = [](void* queue) { static_cast<ZLKDispatchQueue*>(queue)->run(); };
-  thread_ = KSQ_thread_create(name, entry, this, nullptr, stack_size, kKitPriority);
+  thread_ = KSQ_thread_create(name, entry, this, nullptr, stack_size, kKitThreadPriority);
   ZLK_ASSERT(thread_, "nullptr != _pool[i]");
 }
 

@@ -13,7 +13,7 @@
 class ZLKEventSourceBase;
 
 constexpr u64 kKitStackSize = 16384;
-constexpr u32 kKitPriority = 15;
+constexpr u32 kKitThreadPriority = 15;
 
 // Converts a status of the kernel to that of services.
 constexpr IoStatus io_status(KSQ_status status) {
@@ -30,7 +30,7 @@ class ZLKWorkloop : public ZLKObject, public Gate {
   ~ZLKWorkloop() override { _ksq_workloop_destroy(this); }
   // If the stack size is 0, the calling thread becomes the thread of the workloop and must call `run`.
   static Ref<ZLKWorkloop> create(const char* name, u64 stack_size = kKitStackSize,
-                                 u32 priority = kKitPriority) {
+                                 u32 priority = kKitThreadPriority) {
     return make<ZLKWorkloop>(name, stack_size, priority);
   }
 

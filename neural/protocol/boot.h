@@ -3,7 +3,7 @@
 //
 //   firmware                                          host
 //     kScratchChannels: number of channels
-//     kScratchTableSize, ...: sizes
+//     kScratchChannelTableSize, ...: sizes
 //     kScratchHandshake: kHandshakeValue               -->
 //                                                      kScratchChannels: address of a BootRecord
 //                                                 <--  kScratchHandshake: ~kHandshakeValue
@@ -24,7 +24,7 @@ constexpr u32 kHandshakeValue = 0x4E65'7572;
 enum ScratchRegister : u32 {
   // Registers during the start-up.
   kScratchChannels = 0,
-  kScratchTableSize = 1,  // size of the memory for BootRecord::channel_table
+  kScratchChannelTableSize = 1,  // size of the memory for BootRecord::channel_table
   kScratchChannelRowSize = 2,
   kScratchHeapSize = 3,  // minimum size of BootRecord::extra_heap
   kScratchStart = 3,     // later: the host's start command
@@ -68,11 +68,11 @@ enum ChannelDirection : u32 {
 
 // Indices of the channels in the table.
 enum ChannelIndex : u32 {
-  kTerminalChannel,    // the firmware's log texts
-  kCommandChannel,     // the host's commands
-  kDebugChannel,       // the host's queries about the framework
-  kBuffersInChannel,   // buffers that the host lends
-  kBuffersOutChannel,  // buffers that the firmware returns
+  kTerminalChannel,           // the firmware's log texts
+  kCommandChannel,            // the host's commands
+  kDebugChannel,              // the host's queries about the framework
+  kBuffersToFirmwareChannel,  // buffers that the host lends
+  kBuffersToHostChannel,      // buffers that the firmware returns
   // The firmware requests memory with address 0, the size as the length, and the purpose as the argument. The host
   // answers with the address of the memory, or 0 if there is none. Messages with an address return this memory; the
   // host has to answer them as well.

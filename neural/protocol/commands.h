@@ -138,7 +138,7 @@ enum NeuralProperty : u32 {
   kProgramLogLevel = 0x10A0,
   kDebugEventFormat = 0x10A1,
   kPrintTaskSwitches = 0x10A2,
-  kRecordsCalls = 0x10A3,
+  kSavesCalls = 0x10A3,
   kReadOnlyPrograms = 0x10A4,
   kPrintPrograms = 0x10A5,
   kVerifyPrograms = 0x10A6,
@@ -164,7 +164,7 @@ struct PropertyRecord {
 struct TraceEnable {
   u32 types;  // a bit for each type of trace points
 };
-struct ResourceInfo {
+struct ProgramResourceLimits {
   u32 programs, processes, requests_per_priority, calls_per_process, procedures;
 };
 struct StatisticsSize {
@@ -177,7 +177,7 @@ struct StatisticsSize {
 };
 // Flag: the record contains the number of debug events. Without it, the program's maximum is assumed.
 constexpr u32 kHasDebugEventCountFlag = 1;
-struct DataStream {
+struct DataStreamId {
   u32 id;
 };
 struct CacheSize {

@@ -87,7 +87,7 @@ struct Operation {
   u16 last_descriptor;
   u16 cores;
   u32 bar_count;
-  struct Bar {
+  struct BaseAddressRegister {
     u32 index;   // number of the engine's base address register
     u32 buffer;  // the buffer whose address the register receives
   } bars[32];

@@ -88,14 +88,14 @@ bool send_next_setting() {
   return awaits_answer;
 }
 
-void request_resend(void* = nullptr) {
+void request_settings_resend(void* = nullptr) {
   __atomic_store_n(&must_resend, true, __ATOMIC_RELEASE);
   ignore(KSQ_semaphore_signal(&work));
 }
 
 void handle_answer(const Packet& answer) {
   constexpr u64 kLater = 1'000'000;  // one second, in microseconds
-  static _ksq_timer_call after_refusal{.callback = request_resend, .is_deferrable = true};
+  static _ksq_timer_call after_refusal{.callback = request_settings_resend, .is_deferrable = true};
   u32 status = 0;
   std::memcpy(&status, answer.payload.data(), std::min(answer.payload.size(), sizeof status));
   {
@@ -210,7 +210,7 @@ void accel_svc_main(void*) {
 // No samples arrive: the always-on processor may have restarted and lost the settings.
 void accel_svc_wdg_expired(u32) {
   ++accel_svc_stats.silences;
-  request_resend();
+  request_settings_resend();
 }
 
 bool start() {

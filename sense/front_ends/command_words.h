@@ -26,7 +26,7 @@ constexpr u32 kMaxBurstLength = 32;
 constexpr u32 burst_word_count(u32 registers) {
   return registers + (registers + kMaxBurstLength - 1) / kMaxBurstLength;
 }
-inline u32 write_register_commands(u16* list, u32 first, std::span<const u16> values) {
+inline u32 build_register_write_commands(u16* list, u32 first, std::span<const u16> values) {
   u16* at = list;
   for (u32 done = 0; done < values.size(); done += kMaxBurstLength) {
     const auto burst = values.subspan(done, std::min<std::size_t>(values.size() - done, kMaxBurstLength));

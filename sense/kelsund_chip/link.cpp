@@ -87,7 +87,7 @@ bool kls_send(u32 opcode, const void* data, u32 length) {
 bool kls_send(u32 opcode, u16 value) { return kls_send(opcode, &value, sizeof value); }
 bool kls_stream_enable(bool on) { return kls_send(kKelsundEnableStream, on); }
 
-bool await_ready() {
+bool await_chip_ready() {
   constexpr s64 kTimeout = 10'000;
   while (!is_ready)
     if (KSQ_semaphore_wait_timeout(&ready, kTimeout) != KSQ_ST_OK) return false;
@@ -102,7 +102,7 @@ bool configure_coprocessor() {
   const u32 current_start = start_count;
   if (!kls_send(kKelsundBufferSize, kKelsundMaxCommandWordPairCount) ||
       !kls_send(kKelsundFrameFetchCommands, &frame_list, sizeof frame_list) ||
-      !kls_send(kKelsundEnableCommands, 1) || !kls_stream_enable(true))
+      !kls_send(kKelsundEnableCommandLists, 1) || !kls_stream_enable(true))
     return false;
   configured_start = current_start;
   return kls_link_is_enabled();
@@ -120,7 +120,7 @@ bool kls_link_is_connecting() { return is_on && !kls_link_is_enabled(); }
 CommStatus kls_link_enable(bool on) {
   if (on) {
     if (!std::exchange(is_on, true)) add_coprocessor_user();
-    return ok_if(kls_link_is_enabled() || (await_ready() && configure_coprocessor()));
+    return ok_if(kls_link_is_enabled() || (await_chip_ready() && configure_coprocessor()));
   }
   if (!is_on) return CommStatus::ok;
   if (kls_link_is_enabled()) kls_stream_enable(false);

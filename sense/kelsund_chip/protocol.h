@@ -5,7 +5,7 @@
 
 enum KelsundMessage : u8 {
   kKelsundBufferSize = 1,          // u16, in 32-bit words
-  kKelsundEnableCommands = 2,      // u16: whether lists of commands are forwarded
+  kKelsundEnableCommandLists = 2,  // u16: whether lists of commands are forwarded
   kKelsundCommandList = 3,         // a list of commands, or the chip's answer to it
   kKelsundFrameFetchCommands = 4,  // u16: number of 32-bit words, followed by the commands that fetch a frame
   kKelsundEnableStream = 5,        // u16: whether frames are fetched

@@ -80,5 +80,5 @@ CommStatus kls_reg_read(u16* to, u32 address, u32 count) {
 CommStatus kls_block_write(u32 address, const u16* from, u32 count) {
   const auto list = kls_command_words();
   if (!count || burst_word_count(count) > list.size()) return CommStatus::bad_argument;
-  return kls_xact(write_register_commands(list.data(), address, {from, count}));
+  return kls_xact(build_register_write_commands(list.data(), address, {from, count}));
 }

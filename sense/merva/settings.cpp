@@ -12,8 +12,9 @@ void MervaSettings::apply_calibrated_defaults() {
 }
 
 u32 merva_rate_index_for_setting(u8 setting) {
-  constexpr u8 kCountedFrameRateIndices[] = {
-      kMervaMaxRateIndex, 9, kMervaDefaultRateIndex, 11, kMervaTurningRateIndex, kMervaMaxRateIndex};
+  constexpr u8 kCountedFrameRateIndices[] = {kMervaMaxFrameRateIndex,     9,
+                                             kMervaDefaultFrameRateIndex, 11,
+                                             kMervaTurningFrameRateIndex, kMervaMaxFrameRateIndex};
   return setting < sizeof kCountedFrameRateIndices ? kCountedFrameRateIndices[setting]
-                                                   : kMervaDefaultRateIndex;
+                                                   : kMervaDefaultFrameRateIndex;
 }

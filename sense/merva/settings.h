@@ -8,7 +8,7 @@ enum MervaRunState : u8 {
   kMervaDetectingTurn,     // waits for a turn that shows how the watch is worn
   kMervaHostControlsChip,  // the host controls the chip
 };
-enum MervaSummaryMode : u8 { kMervaAlwaysSummarise, kMervaSummariseSteps, kMervaNoTrackingSummaries };
+enum MervaSummaryMode : u8 { kMervaAlwaysSummarise, kMervaSummariseCrownSteps, kMervaNoTrackingSummaries };
 enum MervaBaselineMode : u8 { kMervaTrackedBaseline, kMervaCalibratedBaseline, kMervaNoBaseline };
 
 #pragma pack(push, 1)
@@ -28,7 +28,7 @@ struct MervaSettings {
   u8 adjusts_exposure = 1;
   u8 rate = 0;  // 0: depends on the speed; otherwise an entry of merva_rates
   u8 timer_paces_summaries = 0;
-  u8 summaries = kMervaSummariseSteps;
+  u8 summaries = kMervaSummariseCrownSteps;
   u8 reports_angles = 0, reports_images = 0;
   u8 saves_power = 0;  // whether to save power while waiting for a turn
   u8 report_tag = 0;

@@ -7,7 +7,7 @@ u32 value_count(const nn_extents& extents) {
   return extents.width * extents.height * extents.channels * extents.n_batch * extents.seq_len;
 }
 
-void warn_unless_one(u32 extent, const char* format) {
+void warn_unless_extent_is_one(u32 extent, const char* format) {
   if (extent != 1) std::printf(format, extent);
 }
 }  // namespace
@@ -45,12 +45,12 @@ nn_dimensions nn_shape_resolve(const nn_shape& shape) {
   if (rank == -1) {
     rank = seq_len > 1 ? 5 : 4;
   } else {
-    if (rank < 1) warn_unless_one(width, "Invalid width: %d");
-    if (rank < 2) warn_unless_one(height, "Invalid height: %d");
-    if (rank < 3) warn_unless_one(channels, "Invalid channels: %d");
-    if (rank < 4) warn_unless_one(n_batch, "Invalid n_batch: %d");
+    if (rank < 1) warn_unless_extent_is_one(width, "Invalid width: %d");
+    if (rank < 2) warn_unless_extent_is_one(height, "Invalid height: %d");
+    if (rank < 3) warn_unless_extent_is_one(channels, "Invalid channels: %d");
+    if (rank < 4) warn_unless_extent_is_one(n_batch, "Invalid n_batch: %d");
   }
-  if (rank <= 4) warn_unless_one(seq_len, "Invalid seq len: %d");
+  if (rank <= 4) warn_unless_extent_is_one(seq_len, "Invalid seq len: %d");
 
   switch (rank) {
     case 0: return {{}, rank};

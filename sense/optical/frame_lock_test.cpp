@@ -14,7 +14,7 @@ TEST(OpticalTurns, RequestsWaitForTheEndOfAFrame) {
   native_start_threads();
   {
     const LockGuard frame(optical_frame_lock);
-    native_start_thread(kTestPriority + 1, [] {
+    native_start_thread(kTestThreadPriority + 1, [] {
       hid_msg message{.header = {.type = kHidSet, .length = 2}, .report = 0x10, .data = {2}};
       answer_request_with_lock<kRequests>(bytes_of(&message), sizeof message);
     });

@@ -111,7 +111,7 @@ CommStatus optical_request_mode(u32 client, u32 mode) {
   // While a request is pending, even a request for the running mode is refused.
   if (state.requested != state.none) return CommStatus::not_ready;
   if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return CommStatus::ok;
-  if (!front_end_is_ready_for_modes()) return CommStatus::not_ready;
+  if (!front_end_accepts_mode_requests()) return CommStatus::not_ready;
   state.requested = mode;
   // An idle or silent front end sends no frames, so its thread is woken to begin the mode.
   if (front_end_state() != FrontEndState::busy) front_end_wake();
@@ -119,8 +119,9 @@ CommStatus optical_request_mode(u32 client, u32 mode) {
 }
 
 void optical_vote_for_activity_level(u32 client, ActivityLevel level) {
-  constexpr ActivityLevelClient kLevels[] = {kHeartRateLevelClient, kFerraneLevelClient, kVandrelLevelClient};
-  client_level_vote(kLevels[client], level);
+  constexpr ActivityLevelClient kLevels[] = {kHeartRateActivityLevelClient, kFerraneActivityLevelClient,
+                                             kVandrelActivityLevelClient};
+  activity_level_vote(kLevels[client], level);
 }
 
 namespace {

@@ -17,8 +17,8 @@ void dram_vote(u32 client, u32 on);
 // see CommCounters.
 extern const u32 kManagementCountersIndex;
 
-extern PacketRing tl_scm_bulk;             // reports that wait for the next urgent message
-constexpr u32 kBulkSendThreshold = 24576;  // tl_scm_bulk is also sent when it contains this many bytes
+extern PacketRing tl_scm_bulk_ring;        // reports that wait for the next urgent message
+constexpr u32 kBulkSendThreshold = 24576;  // tl_scm_bulk_ring is also sent when it contains this many bytes
 
 void on_data_sent_to_host();  // called by the sending thread after it has sent data to the host
 

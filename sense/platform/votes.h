@@ -32,17 +32,17 @@ u32 power_hold_vote(u32 client, u32 on);  // returns 1 if called in interrupt co
 bool has_power_hold(u32 client);
 
 enum ActivityLevelClient : u32 {
-  kTouchLevelClient = 0,
-  kMervaLevelClient = 1,
-  kFerraneLevelClient = 2,
-  kHeartRateLevelClient = 3,
-  kVandrelLevelClient = 4,
-  kKelsundLevelClient = 5,
-  kLevelClientCount
+  kTouchActivityLevelClient = 0,
+  kMervaActivityLevelClient = 1,
+  kFerraneActivityLevelClient = 2,
+  kHeartRateActivityLevelClient = 3,
+  kVandrelActivityLevelClient = 4,
+  kKelsundActivityLevelClient = 5,
+  kActivityLevelClientCount
 };
 // How busy a client is. The host can read the highest level of all clients.
 enum class ActivityLevel : u8 { idle, low, high };
-void client_level_vote(u32 client, ActivityLevel level);
+void activity_level_vote(u32 client, ActivityLevel level);
 struct ClientActivityLevels {
   u32 highest, second_highest;
 };

@@ -32,7 +32,7 @@ u32 registered;
 bool is_ready;
 
 // The timer only runs while a watchdog is armed, since it wakes the core.
-void run_timer_if_needed() {
+void start_or_stop_timer() {
   const bool is_needed = std::ranges::any_of(records, &Watchdog::is_armed);
   modify<TimerControl>(watchdog_timer, [is_needed](TimerControl& timer) { timer.runs = is_needed; });
 }
@@ -72,7 +72,7 @@ void wdg_set_active(u32 id, u32 on) {
   const InterruptGuard guard;
   records[id].count = 0;
   records[id].is_armed = on;
-  run_timer_if_needed();
+  start_or_stop_timer();
 }
 
 void wdg_kick(u32 id) {

@@ -115,7 +115,7 @@ Time Core::next_event_time(Time end) const {
 
 void Core::run_firmware(Time until) {
   if (state_ == State::power_gated) start(monitor_.entry, monitor_.argument);
-  if (!has_run_) emulator_->prepare_for_core();
+  if (!has_run_) emulator_->discard_stale_translations();
   has_run_ = true;
   state_ = State::running;
   if (now_ >= waited_ + busy_limit)
@@ -134,9 +134,9 @@ void Core::run_firmware(Time until) {
 void Core::run_emulator() {
   for (;;) {
     emulator_->run();
-    if (monitor_.kind == ExitKind::page_access)
-      cache_->handle_page_access();
-    else if (monitor_.kind == ExitKind::cache_maintenance)
+    if (monitor_.kind == CoreExitKind::page_access)
+      cache_->handle_unmapped_access();
+    else if (monitor_.kind == CoreExitKind::cache_maintenance)
       cache_->execute_maintenance();
     else
       break;
@@ -160,18 +160,18 @@ void Core::report_cache_conflict(const char* what, u64 address) const {
 }
 
 void Core::handle_exit() {
-  if (monitor_.kind != ExitKind::wait) short_waits_ = 0;
+  if (monitor_.kind != CoreExitKind::wait) short_waits_ = 0;
   switch (monitor_.kind) {
-    case ExitKind::started:
-    case ExitKind::deadline: return;
-    case ExitKind::wait: handle_wait_for_interrupt(); return;
-    case ExitKind::system_register: handle_system_register_access(); return;
-    case ExitKind::fault: report_fault();
-    case ExitKind::doorbell: throw_failure("the exception vectors cause exceptions themselves");
-    case ExitKind::device_read:
-    case ExitKind::device_write: handle_device_access(); return;
-    case ExitKind::page_access:
-    case ExitKind::cache_maintenance: return;
+    case CoreExitKind::started:
+    case CoreExitKind::deadline: return;
+    case CoreExitKind::wait: handle_wait_for_interrupt(); return;
+    case CoreExitKind::system_register: handle_system_register_access(); return;
+    case CoreExitKind::fault: report_fault();
+    case CoreExitKind::doorbell: throw_failure("the exception vectors cause exceptions themselves");
+    case CoreExitKind::device_read:
+    case CoreExitKind::device_write: handle_device_access(); return;
+    case CoreExitKind::page_access:
+    case CoreExitKind::cache_maintenance: return;
   }
 }
 
@@ -186,12 +186,12 @@ void Core::handle_wait_for_interrupt() {
 }
 
 void Core::handle_device_access() {
-  ++(monitor_.kind == ExitKind::device_read ? spent.reads : spent.writes);
+  ++(monitor_.kind == CoreExitKind::device_read ? spent.reads : spent.writes);
   u64 offset;
   Device& device = device_at(monitor_.address, offset);
   const int width = static_cast<int>(monitor_.width);
   try {
-    if (monitor_.kind == ExitKind::device_read)
+    if (monitor_.kind == CoreExitKind::device_read)
       monitor_.result = device.read(offset, width);
     else
       device.write(offset, width, monitor_.value);

@@ -70,8 +70,8 @@ class Core {
   // handles. Only pass code, since constants may look like such instructions.
   void replace_unsupported_instructions(std::span<std::byte> code);
   // Tells the data cache which memory the image's start-up code will fill with zeros.
-  void announce_zero_fill(std::span<const std::byte> bytes) {
-    if (cache_) cache_->announce_zero_fill(bytes);
+  void prepare_for_zero_fill(std::span<const std::byte> bytes) {
+    if (cache_) cache_->prepare_for_zero_fill(bytes);
   }
   u64& system_register(u32 op1, u32 crn, u32 crm, u32 op2);
 

@@ -109,12 +109,12 @@ std::optional<DataCache::Mapping> DataCache::translate(u64 address) {
   return std::nullopt;
 }
 
-void DataCache::announce_zero_fill(std::span<const std::byte> bytes) {
+void DataCache::prepare_for_zero_fill(std::span<const std::byte> bytes) {
   const u64 start = static_cast<u64>(bytes.data() - shared_.at(0));
   next_zero_fill_.emplace_back(start, start + bytes.size());
 }
 
-void DataCache::handle_page_access() {
+void DataCache::handle_unmapped_access() {
   constexpr u64 kTableWalk = 1 << 7;
   const u64 address = monitor_.address & -kPageSize;
   const u64 offset = memory_.offset(address);

@@ -36,12 +36,12 @@ class DataCache {
   // Announces memory that the start-up code will fill with zeros. The simulated memory already contains zeros, so these
   // stores would not make its lines dirty (see the limitations above). The announced lines therefore count as dirty
   // until the core cleans them.
-  void announce_zero_fill(std::span<const std::byte> bytes);
+  void prepare_for_zero_fill(std::span<const std::byte> bytes);
 
-  void handle_page_access();     // called when the core accesses an unmapped page
-  void execute_maintenance();    // executes an instruction for cache or translation maintenance
-  void reset(bool keeps_lines);  // called when the core starts at its entry point, without translation
-  void clean_random_lines();     // writes back some dirty lines at random, unless the seed is 1
+  void handle_unmapped_access();  // called when the core accesses an unmapped page
+  void execute_maintenance();     // executes an instruction for cache or translation maintenance
+  void reset(bool keeps_lines);   // called when the core starts at its entry point, without translation
+  void clean_random_lines();      // writes back some dirty lines at random, unless the seed is 1
 
   // Returns the memory that the core currently sees.
   std::span<std::byte> bytes_seen_by_core(u64 address, u64 size) const;

@@ -85,7 +85,7 @@ bool Emulator::has_process_ended() {
   return has_ended_;
 }
 
-void Emulator::prepare_for_core() {
+void Emulator::discard_stale_translations() {
   const std::vector<u64> stale = translations_.find_stale_pages();
   monitor_.request = Request::invalidate_translated_code;
   for (std::span<const u64> rest = stale; !rest.empty(); rest = rest.subspan(monitor_.page_count)) {
@@ -118,7 +118,7 @@ void Emulator::run() {
 void Emulator::skip_doorbell_exits() {
   constexpr u64 kVectorsSize = 0x800;
   const auto is_vector = [this](u64 address) { return address - monitor_.vectors < kVectorsSize; };
-  while (monitor_.kind == ExitKind::doorbell && !(is_vector(monitor_.pc) && is_vector(monitor_.elr))) {
+  while (monitor_.kind == CoreExitKind::doorbell && !(is_vector(monitor_.pc) && is_vector(monitor_.elr))) {
     monitor_.time = monitor_.now;
     resume();
     wait_for_exit();

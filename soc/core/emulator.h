@@ -16,8 +16,8 @@ class Emulator {
 
   SharedMemory memory;
 
-  void prepare_for_core();  // call before the first start of the firmware
-  void release_core();      // clears the memory
+  void discard_stale_translations();  // call before the first start of the firmware
+  void release_core();                // clears the memory
 
   bool has_process_ended();  // a forked child process may call this, too
 

@@ -19,7 +19,7 @@ union TranslationResult {
 
 }  // namespace
 
-void CoreInspector::request_state(u64 address) {
+void CoreInspector::request_core_state(u64 address) {
   monitor_.lookup_address = address;
   monitor_.request = Request::report_state;
   emulator_.run();
@@ -27,12 +27,12 @@ void CoreInspector::request_state(u64 address) {
 }
 
 u64 CoreInspector::pc() {
-  request_state(0);
+  request_core_state(0);
   return monitor_.pc;
 }
 
 std::span<std::byte> CoreInspector::at(u64 address) {
-  request_state(address);
+  request_core_state(address);
   const TranslationResult translation{monitor_.lookup_result};
   if (translation.failed) return {};
   const u64 offset = address % kPageSize;

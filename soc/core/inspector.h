@@ -26,7 +26,7 @@ class CoreInspector {
   std::span<std::byte> at(u64 address);
 
  private:
-  void request_state(u64 address);
+  void request_core_state(u64 address);
 
   const Memory& memory_;
   Emulator& emulator_;

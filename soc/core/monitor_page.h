@@ -5,7 +5,7 @@
 
 namespace soc {
 
-enum class ExitKind : u64 {
+enum class CoreExitKind : u64 {
   started,
   device_read,
   device_write,
@@ -37,7 +37,7 @@ struct MonitorPage {
 
   // Each direction uses one cache line, which also contains the counter that the other side polls.
   alignas(64) volatile u64 exits;
-  ExitKind kind;
+  CoreExitKind kind;
   u64 now;
   u64 address;  // guest-physical address, or the syndrome of a system-register access
   u64 width;    // bytes accessed; system registers: 8 for a write, 0 for a read

@@ -69,8 +69,8 @@ LayerPipe::LayerPipe(const RegisterStorage& registers, u64 base, bool is_partial
   destination_ = read_area(registers, base + 0x7C, base + 0x80);
   const bool expands_alpha = at(0x1B8) & 1;
   const auto axis = [&](u32 plane, u64 step, u64 table, bool expands) {
-    return Axis{at(step + 4 * plane), read_weights(registers, base + table, plane),
-                read_weights(registers, base + table, expands_alpha ? 1 : plane), expands};
+    return AxisScaling{at(step + 4 * plane), read_weights(registers, base + table, plane),
+                       read_weights(registers, base + table, expands_alpha ? 1 : plane), expands};
   };
   for (u32 i = 0; i < 2; ++i) {
     const u64 plane = base + 4 * i;
@@ -106,7 +106,7 @@ void LayerPipe::crop_to_partial_area(const RegisterStorage& registers, u64 base)
   for (u32 i = 0; i < 2; ++i) {
     const u64 plane = base + 4 * i;
     Area& source = planes_[i].source;
-    Axis &across = planes_[i].across, &down = planes_[i].down;
+    AxisScaling &across = planes_[i].across, &down = planes_[i].down;
     const Area crop = read_area(registers, plane + 0x190, plane + 0x198);
     across.start =
         (s64{word(registers, plane + 0x1A8)} << 4) - (s64{crop.x - source.x} << kPositionFractionBits);
@@ -144,7 +144,7 @@ Image<Pixel> LayerPipe::read(const Core& core, u32 index) const {
   return image;
 }
 
-bool LayerPipe::Axis::is_identity() const {
+bool LayerPipe::AxisScaling::is_identity() const {
   if (step != 1 << kPositionFractionBits || start || expands_alpha) return false;
   for (u32 tap = 0; tap < kFilterTapCount; ++tap)
     if (weights[tap * kFilterPhaseCount + kFilterPhaseCount / 2] != (tap == kMiddleTapIndex)) return false;
@@ -155,7 +155,7 @@ Image<Pixel> LayerPipe::scale(const Image<Pixel>& source, const Plane& plane) co
   // Scales an image along one axis. Each target pixel has a position between the source's pixels. The filter's middle
   // tap is applied to the source pixel that is nearest to this position; the distance between them is the phase, which
   // selects the filter's weights.
-  const auto resample = [](const Image<Pixel>& from, u32 length, const Axis& axis, bool is_down) {
+  const auto resample = [](const Image<Pixel>& from, u32 length, const AxisScaling& axis, bool is_down) {
     if (axis.is_identity() && length == (is_down ? from.height : from.width)) return from;
     Image<Pixel> to(is_down ? from.width : length, is_down ? length : from.height);
     const s64 last = s64{is_down ? from.height : from.width} - 1;

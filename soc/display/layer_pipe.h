@@ -26,7 +26,7 @@ class LayerPipe {
   };
   // Weights of the source pixels around a displayed pixel. The index is tap * phases + phase.
   using Weights = std::array<float, 32 * 9>;
-  struct Axis {
+  struct AxisScaling {
     u32 step;  // number of source pixels for each displayed pixel, with 20 fractional bits
     Weights weights, alpha;
     // Whether the first tap of the alpha filter reads a constant instead of a source pixel.
@@ -39,7 +39,7 @@ class LayerPipe {
     u32 header_start, header_end;  // only used for compressed planes
     SurfacePlaneReader::Layout layout;
     Area source;
-    Axis across, down;
+    AxisScaling across, down;
   };
   void crop_to_partial_area(const RegisterStorage& registers, u64 base);
   static Area read_area(const RegisterStorage& registers, u64 origin, u64 size);

@@ -25,7 +25,7 @@ enum PanelCommand : u8 {
   kReadGlassSerial = 0xE4,
   kSupplyVoltage = 0xE5,
 };
-constexpr u8 kReadPacket = 0x14, kSetMaxReturnSizePacket = 0x37;  // packet types
+constexpr u8 kReadPacketType = 0x14, kSetMaxReturnSizePacketType = 0x37;  // packet types
 
 u32 pair(std::span<const u8> bytes, std::size_t index) { return bytes[index] << 8 | bytes[index + 1]; }
 }  // namespace
@@ -68,8 +68,8 @@ void MipiPanel::receive(u8 type, const std::vector<u8>& bytes) {
   }
   check_delay(reset_ended_, 5 * kMillisecond, "a packet was sent too soon after the reset");
   packets.push_back({chip_.now(), type, bytes});
-  if (bytes.empty() || type == kReadPacket) return;
-  if (type == kSetMaxReturnSizePacket)
+  if (bytes.empty() || type == kReadPacketType) return;
+  if (type == kSetMaxReturnSizePacketType)
     max_answer_size_ = bytes[0];
   else
     execute({bytes[0], std::span(bytes).subspan(1)});

@@ -52,13 +52,13 @@ class MipiPanel {
   bool is_silent = false;
   Time answer_delay = 5 * kMicrosecond;
 
-  struct LineChange {
+  struct SupplyLineChange {
     Time time;
     Line line;
     bool on;
   };
 
-  std::vector<LineChange> switches;
+  std::vector<SupplyLineChange> switches;
   std::vector<Packet> packets;  // all packets that the panel has received
   std::vector<std::string> protocol_errors;
 

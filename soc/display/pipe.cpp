@@ -18,7 +18,7 @@ constexpr u64 kVisibleOriginRegister = 0x462BC, kVisibleSizeRegister = 0x462C0;
 constexpr u64 kInterruptRegister = 0x45828, kInterruptMaskRegister = 0x4582C;
 constexpr u32 kStartFrameBit = 1 << 12, kFrameIndexMask = 0xF00;
 constexpr u32 kFrameDoneInterrupt = 1 << 10, kStatisticsInterrupt = 1 << 19, kFrameStartedInterrupt = 1 << 20,
-              kDimmedInterrupt = 1 << 17;
+              kDimmingDoneInterrupt = 1 << 17;
 
 // Control registers of the blocks that can calculate a checksum of their output. The checksum is in the following
 // register.
@@ -107,7 +107,7 @@ void DisplayPipe::start_frame() {
     if (burn_in_.is_on() || panel.ages) update_panel_light(frame);
     if (on_picture) on_picture(picture);
     raise(kFrameDoneInterrupt | (statistics_.count(picture) ? kStatisticsInterrupt : 0) |
-          (compensation.end_frame() ? kDimmedInterrupt : 0));
+          (compensation.end_frame() ? kDimmingDoneInterrupt : 0));
     controller.on_frame_shown(index, start);
   });
 }

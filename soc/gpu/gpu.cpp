@@ -11,7 +11,7 @@ constexpr u64 kReadPortSelectorRegister = 0x1EC00, kReadPortDataRegister = 0x1EC
 constexpr u32 kFaultInterrupt = 1 << 30;
 constexpr u64 kInterruptEnableRegister = 0x10A00, kInterruptStatusRegister = 0x10A08,
               kInterruptClearRegister = 0x10A10;
-constexpr u64 kHoldBufferRegister = 0x14448, kComputeBusyRegister = 0x10928;
+constexpr u64 kBufferHoldRegister = 0x14448, kComputeBusyRegister = 0x10928;
 constexpr u32 kComputeDataMasterIndex = 2;
 }  // namespace
 
@@ -49,7 +49,7 @@ void Gpu::write(u64 offset, int width, u64 value) {
   check_power(offset);
   GpuRequestRegisters::write(offset, width, value);
   if (offset == kInterruptClearRegister) status_ &= ~static_cast<u32>(value);
-  if (offset == kHoldBufferRegister) buffers.hold(static_cast<u32>(value >> 8), value & 1);
+  if (offset == kBufferHoldRegister) buffers.hold(static_cast<u32>(value >> 8), value & 1);
   vertex.on_register_written(offset, value);
   pixel.on_register_written(offset, value);
   compute.on_register_written(offset, value);

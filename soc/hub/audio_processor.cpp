@@ -9,7 +9,7 @@ namespace soc {
 namespace {
 enum MemoryRegister : u64 { kCoresPresent = 0xF0'0008, kDetentPort = 0xF0'1000 + 8 * 96 };
 enum WrapperRegister : u64 {
-  kFirmwareInterrupts = 0xF4,  // bit n enables the interrupts of source n
+  kFirmwareInterruptEnables = 0xF4,  // bit n enables the interrupts of source n
   kStatus = 0x238 + 4 * 3,
   kDma = 0x348 + 4 * 3
 };
@@ -45,7 +45,7 @@ AudioProcessor::AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports
   chip.core.add_device(chip::kKrovSerialAddress, chip::kKrovSerialRegistersSize, serial_);
 }
 
-bool AudioProcessor::has_firmware() const { return wrapper_.get(kFirmwareInterrupts) == 7; }
+bool AudioProcessor::has_firmware() const { return wrapper_.get(kFirmwareInterruptEnables) == 7; }
 
 bool AudioProcessor::is_playing() const {
   const auto power = [this](u64 offset) {
@@ -69,7 +69,7 @@ u32 AudioProcessor::events(Source source, u32 number) const {
 void AudioProcessor::update_interrupt_line() {
   bool level = false;
   for (u64 source = 0; source < std::size(kEventRegisters); ++source) {
-    if (!(wrapper_.get(kFirmwareInterrupts) >> source & 1)) continue;
+    if (!(wrapper_.get(kFirmwareInterruptEnables) >> source & 1)) continue;
     const auto& [status, interrupts, count] = kEventRegisters[source];
     for (u64 i = 0; i < count; ++i)
       level |= (wrapper_.get(status + 4 * i) & wrapper_.get(interrupts + 4 * i)) != 0;

@@ -47,7 +47,7 @@ double Bmi262::acceleration_range() const {
   const u32 code = registers_[kAccelerometerRange] & 3;
   const bool is_doubled =
       is_bmi282 || revision == kDoubledRangesInRevision33 || revision == kDoubledRangesInRevision49;
-  double widest = revision == kWideRanges ? 26 : 16;
+  double widest = revision == kWideRangesInRevision16 ? 26 : 16;
   if (is_doubled) widest = 32;
   return widest / (1u << code);
 }

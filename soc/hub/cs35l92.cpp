@@ -6,7 +6,7 @@ enum Register : u32 {
   kIdentity = 0x0000,
   kGlobalEnable = 0x0400,
   kPowerUpSequenceStatus = 0x0430,
-  kInterrupts = 0x1014,
+  kInterruptStatus = 0x1014,
   kInterruptMask = 0x1094,
   kBoostBypass = 0x2000,
   kChannels = 0x4400
@@ -64,7 +64,7 @@ void Cs35l92::raise(u32 events) {
 }
 
 u32 Cs35l92::read_register(u32 number) {
-  if (number == kInterrupts) return events_ | (has_clock ? kClockEvents : 0);
+  if (number == kInterruptStatus) return events_ | (has_clock ? kClockEvents : 0);
   if (number == kPowerUpSequenceStatus)
     return get(kGlobalEnable) & kRunSequenceBit && !is_sequence_stuck ? kSequenceDoneStatus : 0;
   return get(number);
@@ -74,8 +74,8 @@ void Cs35l92::write_register(u32 number, u32 value) {
   if (number == kGlobalEnable || number == kChannels || number == kBoostBypass) before_change();
   has_boost_fault_ &= number != kBoostBypass || value & 1;
   if (number == kGlobalEnable) sequences_ += (value & ~get(number) & kRunSequenceBit) != 0;
-  if (number != kInterrupts) registers_[number] = value;
-  if (number == kInterrupts) events_ &= ~value;
+  if (number != kInterruptStatus) registers_[number] = value;
+  if (number == kInterruptStatus) events_ &= ~value;
   interrupt(events_ & ~get(kInterruptMask));
 }
 

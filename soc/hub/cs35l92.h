@@ -31,7 +31,7 @@ class Cs35l92 : public ChipWithRegisters {
   // Signals faults by their event bits. After some of them, the boost converter stays off until it is restarted.
   void raise(u32 events);
   u32 events() const { return events_; }
-  u32 sequence_count() const { return sequences_; }  // number of sequences that were run since the reset
+  u32 run_sequence_count() const { return sequences_; }  // number of sequences that were run since the reset
 
   std::function<void(bool level)> interrupt = [](bool) {};
   std::function<void()> before_change = [] {};  // called before the output changes

@@ -43,8 +43,9 @@ void Ct836::write_register(u32 number, u32 value) {
   if (number == kDeviceId || number >= registers_.size()) return;
   registers_[number] = static_cast<u8>(value);
   if (number == kGain && value & kRestoreSelectedGainBit) has_switched_gain_ = false;
-  if (number == kControl || number == kPeriod)
-    set_sample_period(registers_[kControl] & kMeasuringBit ? kCycleTime * (256 - registers_[kPeriod]) : 0);
+  if (number == kControl || number == kMeasurementPeriod)
+    set_sample_period(
+        registers_[kControl] & kMeasuringBit ? kCycleTime * (256 - registers_[kMeasurementPeriod]) : 0);
 }
 
 // Measures the light. When the light is too bright for the gain, the chip switches to the lowest gain and stays there
@@ -57,7 +58,7 @@ std::vector<u32> Ct836::measure(Time) {
     return std::array{std::min(static_cast<u32>(std::lround((lux + infrared) * each)), most),
                       std::min(static_cast<u32>(std::lround(infrared * each)), most)};
   };
-  const u32 cycles = 256u - registers_[kPeriod], gain = registers_[kGain];
+  const u32 cycles = 256u - registers_[kMeasurementPeriod], gain = registers_[kGain];
   auto channels = count(cycles, gain & 3);
   const u32 lost = (gain & 7) + 2;
   has_switched_gain_ |= channels[0] >= std::min(1024 * cycles, 0x7FFFu);

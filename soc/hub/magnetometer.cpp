@@ -23,7 +23,7 @@ Magnetometer::Magnetometer(ChipInterface& chip, const Wrist& wrist, Kind kind)
       wrist_(wrist),
       kind_(kind),
       coils_(chip, [this] {
-        registers_[kCoilResult] = coils_are_sound ? registers_[kCoilControl] >> 5 : 0;
+        registers_[kCoilSelfTestResult] = coils_are_sound ? registers_[kCoilControl] >> 5 : 0;
         registers_[kCoilControl] &= 0x1F;
       }) {
   reset();

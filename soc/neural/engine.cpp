@@ -17,8 +17,8 @@ constexpr u64 kTaskListAddressRegister = 0x1'D000, kTaskListSizeRegister = 0x1'D
 // Upper bits of the register kEventCountRegister, which are always set and not part of the number.
 constexpr u64 kReservedEventCountBits = 0xFF80;
 constexpr u64 kEventCountRegister = 0x1'D014, kEventRegister = 0x1'D018;
-constexpr u64 kDebugCountRegister = 0x1'D024, kDebugEventRegister = 0x1'D028, kDebugTimeRegister = 0x1'D02C,
-              kDebugTimeHighRegister = 0x1'D030;
+constexpr u64 kDebugEventCountRegister = 0x1'D024, kDebugEventRegister = 0x1'D028,
+              kDebugTimeRegister = 0x1'D02C, kDebugTimeHighRegister = 0x1'D030;
 constexpr u64 kLastCommittedTaskRegister = 0x1'D03C, kTaskManagerStatusRegister = 0x1'D054,
               kStatusRegister = 0x1'D068, kAbortRegister = 0x1'D0F0;
 constexpr u64 kQueueRegisters = 0x1'E000, kQueueRegistersSize = 0xC0, kPendingNetworkOffset = 0x0C,
@@ -50,7 +50,7 @@ u64 NeuralEngine::read(u64 offset, int width) {
   switch (offset) {
     case kEventCountRegister: return kReservedEventCountBits | events_.size();
     case kEventRegister: return read_event();
-    case kDebugCountRegister: return debug_events_.size();
+    case kDebugEventCountRegister: return debug_events_.size();
     case kDebugEventRegister:
     case kDebugTimeRegister:
     case kDebugTimeHighRegister: return read_debug_event(offset);

@@ -28,7 +28,7 @@ enum Register : u32 {
   kSlotModulation = 2,
   kSlotPhotodiodes = 4,
 };
-constexpr u32 kSlotSize = 12, kSubMeasurementCount = 4, kNoPhotodiode = 15;
+constexpr u32 kRegistersPerSlot = 12, kSubMeasurementCount = 4, kNoPhotodiode = 15;
 constexpr u16 kIndirectAccessDone = 4, kHealthyMonitorValue = 1, kRoomTemperatureValue = 1850;
 constexpr u64 kPeriodUnit = 32768;  // number of units in a second
 constexpr s32 kMaxSampleValue = 0x7F'FFFF;
@@ -82,11 +82,11 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
   u32 count = 0;
   for (u32 entry = 0; entry < entries; ++entry) {
     const u32 slot = get(0, kPatternSlots + 4 * pattern + entry / 4) >> 4 * (entry % 4) & 15;
-    const bool is_driven = get(1, kSlotSize * slot) & 15,
-               is_modulated = get(1, kSlotSize * slot + kSlotModulation) & 1;
-    const double sent = is_driven ? (get(1, kSlotSize * slot + kSlotLedCurrent) & 0xFF) / 255.0 : 0;
+    const bool is_driven = get(1, kRegistersPerSlot * slot) & 15,
+               is_modulated = get(1, kRegistersPerSlot * slot + kSlotModulation) & 1;
+    const double sent = is_driven ? (get(1, kRegistersPerSlot * slot + kSlotLedCurrent) & 0xFF) / 255.0 : 0;
     for (u32 sub = 0; sub < kSubMeasurementCount && count < kOrvaneSampleCount; ++sub) {
-      const u32 setting = get(1, kSlotSize * slot + kSlotPhotodiodes + sub / 2) >> 8 * (sub % 2);
+      const u32 setting = get(1, kRegistersPerSlot * slot + kSlotPhotodiodes + sub / 2) >> 8 * (sub % 2);
       if ((setting >> 4 & 15) == kNoPhotodiode) continue;
       Light light = this->light(sent, sub);
       if (is_modulated) light = {.dark = 0, .lit = kModulatedLightShare * (light.lit - light.dark)};

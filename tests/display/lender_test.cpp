@@ -46,9 +46,9 @@ TEST_F(Lender, UsesReturnedMemoryAgain) {
       session.report(kPacketReleaseMemory, bytes_of(back));
   };
   use_memory();
-  const u64 before = display.object_count();
+  const u64 before = display.firmware_object_count();
   for (int i = 0; i < 5; ++i) use_memory();
-  EXPECT_EQ(display.object_count(), before);
+  EXPECT_EQ(display.firmware_object_count(), before);
 }
 
 TEST_F(Lender, ReclaimsItsMemoryWhenTheHostDisconnects) {
@@ -58,7 +58,7 @@ TEST_F(Lender, ReclaimsItsMemoryWhenTheHostDisconnects) {
     sessions.disconnect();
     sessions.connect();
     display.session.run_for(10 * soc::kMillisecond);
-    return display.object_count();
+    return display.firmware_object_count();
   };
   const u64 objects = borrow_and_disconnect();
   for (int i = 0; i < 5; ++i) EXPECT_EQ(borrow_and_disconnect(), objects);
@@ -100,11 +100,11 @@ TEST_F(Lender, SendsCommandsToTheHostAndReceivesTheAnswers) {
   sessions.on_command = [](u32, const Packet& packet) {
     return host::DisplayAnswer{IoStatus::ok, {packet.payload.rbegin(), packet.payload.rend()}};
   };
-  const u64 before = display.object_count();
+  const u64 before = display.firmware_object_count();
   const auto answer = sessions["system"].command(400, host::to_display_bytes("12345"));
   EXPECT_EQ(answer.status, IoStatus::ok);
   EXPECT_EQ(std::string(reinterpret_cast<const char*>(answer.data.data()), answer.data.size()), "54321");
-  EXPECT_EQ(display.object_count(), before);
+  EXPECT_EQ(display.firmware_object_count(), before);
 }
 
 // The host could take an answer from before its restart for the answer to a new command with the same number.

@@ -136,9 +136,9 @@ TEST(AVLink, IsReusableAfterEveryDisconnect) {
   for (u32 i = 0; i < 80; ++i) {
     use(i % 40 * 5 * soc::kMicrosecond);
     // By now the event logs are full, so memory use should stay constant.
-    if (i == 39) before = display.object_count();
+    if (i == 39) before = display.firmware_object_count();
   }
-  EXPECT_EQ(display.object_count(), before);
+  EXPECT_EQ(display.firmware_object_count(), before);
   EXPECT_EQ(display.driver->start(), IoStatus::ok);
 }
 

@@ -36,7 +36,7 @@ TEST(RunModeManager, CanBeSelectedInAnyOrder) {
     EXPECT_LE(before, commands + 1);
     surface.pixel(i, i) = 0xFF00'0000 | static_cast<u32>(random());
     EXPECT_TRUE(driver.wait(driver.show({{surface}})).is_shown);
-    EXPECT_EQ(machine.pipe.controller.frames - before, uses_engine(mode));
+    EXPECT_EQ(machine.pipe.controller.frames - before, engine_writes_registers(mode));
     EXPECT_EQ(machine.pipe.controller.is_in_normal_mode(), mode == normal);
     EXPECT_EQ(machine.pipe.picture.at(i, i), surface.pixel(i, i) & 0xFF'FFFF);
   }

@@ -366,7 +366,7 @@ TEST(Panel, LeaksNoMemoryWhenTheHostDisconnects) {
     for (const u32 endpoint : {37, 41}) display.sessions(endpoint).connect();
     EXPECT_EQ(panel.set_power(false), IoStatus::ok);
     display.session.run_for(100 * soc::kMillisecond);
-    return display.object_count();
+    return display.firmware_object_count();
   };
   use(0);
   const u64 objects = use(0);

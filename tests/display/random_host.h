@@ -134,9 +134,9 @@ class RandomHost : public DisplayMachine {
     driver.link.call(host_calls::set_boolean, static_cast<u32>(id), on);
   }
   u32 next_swap() {
-    const ClientContext client{.value = 1 + pick(2)};
+    const SwapClient client{.value = 1 + pick(2)};
     u32 id = 0;
-    ClientContext context = client;
+    SwapClient context = client;
     driver.link.call(host_calls::swap_start, &id, &context);
     return id;
   }
@@ -193,7 +193,7 @@ class RandomHost : public DisplayMachine {
       case 1: driver.link.call(host_calls::cancel_swap, any(started_)); break;
       case 2: driver.link.call(host_calls::cancel_swaps_from, chip.ticks() + pick(10'000'000)); break;
       default:
-        ClientContext client{.value = 1 + pick(2)};
+        SwapClient client{.value = 1 + pick(2)};
         driver.link.call(host_calls::drop_client_swaps_gated, &client);
     }
   }

@@ -38,7 +38,7 @@ TEST(Services, CanBeCreatedAndEndedByTheHost) {
     EXPECT_TRUE(display.session.run_until(
         [&] { return !display.system.has_session("outer") && !display.system.has_session("inner"); }));
     display.session.run_for(soc::kMillisecond);
-    return display.object_count();
+    return display.firmware_object_count();
   };
   const u64 objects = create_and_end();
   for (int i = 0; i < 10; ++i) ASSERT_EQ(create_and_end(), objects);
@@ -111,7 +111,7 @@ TEST(Services, CanEndWhileTheHostDisconnects) {
     display.system.disconnect();
     display.system.connect();
     display.session.run_for(soc::kMillisecond);
-    return display.object_count();
+    return display.firmware_object_count();
   };
   const u64 objects = end_and_go(soc::kMillisecond);
   for (soc::Time delay = 0; delay < 150 * soc::kMicrosecond; delay += 3 * soc::kMicrosecond)

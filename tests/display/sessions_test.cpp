@@ -194,7 +194,7 @@ TEST(Sessions, CanBeReopenedWithoutLeaks) {
   const auto reconnect_and_count = [&](bool disconnects) {
     if (disconnects) display.system.disconnect();
     display.system.connect();
-    return display.object_count();
+    return display.firmware_object_count();
   };
   const u64 objects = reconnect_and_count(true);
   for (int i = 0; i < 20; ++i) ASSERT_EQ(reconnect_and_count(i % 2), objects) << i;
@@ -230,11 +230,11 @@ TEST(Sessions, EndWhenTheHostWithdrawsTheirService) {
   };
   offer_and_withdraw();
   display.session.run_for(soc::kMillisecond);
-  const u64 objects = display.object_count();
+  const u64 objects = display.firmware_object_count();
   offer_and_withdraw();
   offer_and_withdraw();  // this offer follows the previous withdrawal without a pause
   display.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(display.object_count(), objects);
+  EXPECT_EQ(display.firmware_object_count(), objects);
 }
 
 // The host can use up the memory for properties, but this must not affect the memory that the image itself needs.

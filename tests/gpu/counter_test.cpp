@@ -70,7 +70,7 @@ struct GpuRegisterSamples : GpuCounters {
                                                                       .scratch_size = 0x8000});
     control(GpuDeviceControl::kSetCounterSampleMode, mode);
     control(GpuDeviceControl::kSetRegisterList);
-    control(GpuDeviceControl::kStartSampling);
+    control(GpuDeviceControl::kStartCounterSampling);
     machine.session.run_for(50 * soc::kMicrosecond);
   }
   // Returns the samples from `place` on, each with its identifier, argument and values.
@@ -81,7 +81,7 @@ struct GpuRegisterSamples : GpuCounters {
         return *ring[static_cast<u32>(std::exchange(place, (place + 1) % kWords))].record;
       };
       const GpuSampleHeader header{next_word()};
-      EXPECT_EQ(header.mark, GpuSample::kStartMarker);
+      EXPECT_EQ(header.mark, GpuCounterSample::kStartMarker);
       next_word();
       std::vector<u64>& sample = found.emplace_back(std::vector<u64>{header.identifier, next_word() >> 32});
       next_word();
@@ -139,7 +139,7 @@ TEST_F(GpuRegisterSamples, AreTakenPeriodically) {
   const u64 taken = samples(place).size();
   EXPECT_GE(taken, 3u);
   EXPECT_LE(taken, 6u);
-  control(GpuDeviceControl::kStopSampling);
+  control(GpuDeviceControl::kStopCounterSampling);
   machine.session.run_for(50 * soc::kMicrosecond);
   samples(place);
   machine.session.run_for(soc::kMillisecond);
@@ -224,7 +224,7 @@ TEST_F(GpuRegisterSamples, DoNotDelayARecovery) {
     const host::GpuStamp stamp =
         queue.submit({.duration = 20 * soc::kMicrosecond, .identifier = i % 4, .program = program});
     machine.session.run_for(i * 2 * soc::kMicrosecond);
-    control(GpuDeviceControl::kStopSampling);
+    control(GpuDeviceControl::kStopCounterSampling);
     ASSERT_TRUE(machine.wait_for(stamp)) << i;
   }
   EXPECT_GE(machine.recoveries.count, 20u);
@@ -245,7 +245,7 @@ TEST_F(GpuCounters, FillTheHostsBuffer) {
           GpuSetCounterBuffersCommand{
               .positions = buffer.address, .buffers = buffer.address, .count = 1, .counter_set = 9});
   control(GpuDeviceControl::kSetCounterSelectors);
-  control(GpuDeviceControl::kStartSampling);
+  control(GpuDeviceControl::kStartCounterSampling);
   machine.session.run_for(100 * soc::kMicrosecond);
   EXPECT_EQ(machine.gpu.get(0x1FA20), 9u);
   EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kBase + 0x100);
@@ -257,10 +257,12 @@ TEST_F(GpuCounters, FillTheHostsBuffer) {
   run(program);
   EXPECT_EQ(machine.gpu.get(0x108C0, 8), u64{7} << 32 | 8);
   machine.gpu.set(0x1FA38, kBase + 0x500, 8);
-  for (const GpuDeviceControl command : {GpuDeviceControl::kStopSampling, GpuDeviceControl::kStartSampling}) {
+  for (const GpuDeviceControl command :
+       {GpuDeviceControl::kStopCounterSampling, GpuDeviceControl::kStartCounterSampling}) {
     control(command);
     machine.session.run_for(100 * soc::kMicrosecond);
-    machine.gpu.set(0x1FA38, command == GpuDeviceControl::kStopSampling ? 0 : machine.gpu.get(0x1FA38, 8), 8);
+    machine.gpu.set(0x1FA38,
+                    command == GpuDeviceControl::kStopCounterSampling ? 0 : machine.gpu.get(0x1FA38, 8), 8);
   }
   EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kBase + 0x500);
 }
@@ -277,14 +279,15 @@ TEST_F(GpuCounters, ContinueInTheHostsBufferAfterARecovery) {
   control(GpuDeviceControl::kSetCounterBuffers,
           GpuSetCounterBuffersCommand{
               .positions = buffer.address, .buffers = buffer.address, .count = 1, .counter_set = 9});
-  control(GpuDeviceControl::kStartSampling);
+  control(GpuDeviceControl::kStartCounterSampling);
   queue.submit({.duration = 10 * soc::kMillisecond});
   machine.session.run_for(soc::kMillisecond);
   machine.gpu.set(0x1FA38, kNext, 8);
   machine.gpu.fault(kCompute, 0);
   ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
   queue.submit({.duration = 10 * soc::kMillisecond});
-  for (const GpuDeviceControl command : {GpuDeviceControl::kStopSampling, GpuDeviceControl::kStartSampling}) {
+  for (const GpuDeviceControl command :
+       {GpuDeviceControl::kStopCounterSampling, GpuDeviceControl::kStartCounterSampling}) {
     control(command);
     machine.session.run_for(soc::kMillisecond);
   }
@@ -348,7 +351,7 @@ TEST_F(GpuBackgroundSampler, StopsWhenTheHostRequestsIt) {
 // The period can be a time or a number of the GPU's cycles.
 TEST_F(GpuBackgroundSampler, TakesSamplesAtTheRequestedPeriod) {
   constexpr u32 kMicroseconds = 100, kTicks = 24 * kMicroseconds;
-  constexpr u64 kSample = sizeof(GpuSample) / sizeof(u64);
+  constexpr u64 kSample = sizeof(GpuCounterSample) / sizeof(u64);
   const u32 cycles = kMicroseconds * static_cast<u32>(machine.gpu.megahertz);
   machine.session.boot();
   for (const auto& [flags, period] : {std::pair{GpuCounterSource::kPeriodInTicks, kTicks},
@@ -380,12 +383,12 @@ TEST_F(GpuCounters, PowerIsSampledAtTheRequestedPeriod) {
   control(GpuDeviceControl::kSetCounterBuffers,
           GpuSetCounterBuffersCommand{.buffers = buffer.address, .count = 1});
   control(GpuDeviceControl::kSetCounterSampleMode, GpuSetSampleModeCommand{.groups = kPower});
-  control(GpuDeviceControl::kStartSampling);
+  control(GpuDeviceControl::kStartCounterSampling);
   std::vector<u32> program;
   count(program, true, 0, 0);
   run(program);
   EXPECT_EQ(machine.power_controller.get(kPeriod), kTicks);
-  control(GpuDeviceControl::kStopSampling);
+  control(GpuDeviceControl::kStopCounterSampling);
   run({});
   driver.read_new_reports();
   for (const std::string& line : driver.log) EXPECT_FALSE(line.starts_with("ERROR")) << line;
@@ -405,7 +408,7 @@ TEST_F(GpuCounters, FirmwareControlsAHardwareSamplerDescribedByTheHost) {
   state.counter_buffers = buffers.address;
   for (u16 i = 0; i < kWanted; ++i) state.counters[i] = counter(i, GpuCounterDescriptor::kDirect);
   sources[0]->buffers = sources[1]->buffers = sources[1]->first_buffer = 1;
-  sources[0]->flags = sources[1]->flags = GpuCounterSource::kAtWorkBoundaries;
+  sources[0]->flags = sources[1]->flags = GpuCounterSource::kSampledAtWorkBoundaries;
   sources[0]->counter_count = kWanted;
   sources[1]->address_mask = ~u64{0};
   sources[1]->base_register = kBuffer;

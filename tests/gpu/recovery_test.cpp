@@ -57,7 +57,7 @@ struct Queues {
   bool fills_buffer = false;
 };
 
-TEST(GpuRecovery, ReportsTheFaultyWorkAndContinuesTheRest) {
+TEST(GpuRecoveryRecord, ReportsTheFaultyWorkAndContinuesTheRest) {
   for (const Outcome outcome : {Outcome::kHung, Outcome::kFaulted})
     for (const u32 faulty : {kVertex, kPixel, kCompute}) {
       SCOPED_TRACE(testing::Message() << (outcome == Outcome::kHung ? "hang " : "fault ") << faulty);
@@ -85,7 +85,7 @@ TEST(GpuRecovery, ReportsTheFaultyWorkAndContinuesTheRest) {
     }
 }
 
-TEST(GpuRecovery, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
+TEST(GpuRecoveryRecord, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
   host::GpuMachine machine;
   machine.enable_power_control();
   Queues queues(machine);
@@ -106,7 +106,7 @@ TEST(GpuRecovery, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
 
 // The firmware's threads keep running during a recovery, so they may start work just before the GPU is reset. The
 // report must include this work.
-TEST(GpuRecovery, ReportsAllLostWork) {
+TEST(GpuRecoveryRecord, ReportsAllLostWork) {
   host::GpuMachine machine;
   machine.enable_power_control();
   machine.driver.settings.recovery_holds_threads = machine.driver.settings.powers_down_when_idle = 0;
@@ -200,7 +200,7 @@ class RandomFaults {
   Queues queues_[2] = {Queues(machine_), Queues(machine_)};
 };
 
-TEST(GpuRecovery, AllSubmittedWorkEndsDespiteRandomFaults) {
+TEST(GpuRecoveryRecord, AllSubmittedWorkEndsDespiteRandomFaults) {
   constexpr u32 kFaultAsItGoesOff = 1004, kGivenUpBeforeItGoesOff = 20080;
   for (const u32 seed : {0u, 1u, 2u, 3u, 4u, 5u, 6u, 7u, kFaultAsItGoesOff, kGivenUpBeforeItGoesOff}) {
     SCOPED_TRACE(seed);
@@ -211,7 +211,7 @@ TEST(GpuRecovery, AllSubmittedWorkEndsDespiteRandomFaults) {
 }
 
 // The host has abandoned all submitted work, and gets no stamps for it.
-TEST(GpuRecovery, CanBeRequestedByTheHost) {
+TEST(GpuRecoveryRecord, CanBeRequestedByTheHost) {
   for (const bool is_idle : {false, true})
     for (const u32 holds : {0, 1}) {
       SCOPED_TRACE(testing::Message() << is_idle << holds);
@@ -239,7 +239,7 @@ TEST(GpuRecovery, CanBeRequestedByTheHost) {
 
 // After the host has requested a recovery, it may use the memory of the abandoned work's geometry and parameter buffer
 // for something else.
-TEST(GpuRecovery, DoesNotTouchTheMemoryOfAbandonedWork) {
+TEST(GpuRecoveryRecord, DoesNotTouchTheMemoryOfAbandonedWork) {
   host::GpuMachine machine;
   machine.enable_power_control();
   Queues queues(machine);
@@ -262,7 +262,7 @@ TEST(GpuRecovery, DoesNotTouchTheMemoryOfAbandonedWork) {
 
 // The firmware waits for the host's answer (host_is_done) in each recovery. Here, the host repeats its answer after the
 // first recovery. This must not count as the answer in the second one.
-TEST(GpuRecovery, IgnoresTheHostsAnswerToAPreviousRecovery) {
+TEST(GpuRecoveryRecord, IgnoresTheHostsAnswerToAPreviousRecovery) {
   host::GpuMachine machine;
   machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
@@ -286,7 +286,7 @@ TEST(GpuRecovery, IgnoresTheHostsAnswerToAPreviousRecovery) {
 }
 
 // The host can read the report as soon as it is in the ring, and may answer before the firmware starts to wait.
-TEST(GpuRecovery, DoesNotMissAnImmediateAnswerFromTheHost) {
+TEST(GpuRecoveryRecord, DoesNotMissAnImmediateAnswerFromTheHost) {
   host::GpuMachine machine;
   machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
@@ -304,7 +304,7 @@ TEST(GpuRecovery, DoesNotMissAnImmediateAnswerFromTheHost) {
 }
 
 // The work seemed to hang when it was checked, but ends before the recovery starts.
-TEST(GpuRecovery, IsSkippedIfTheSuspectedWorkEnds) {
+TEST(GpuRecoveryRecord, IsSkippedIfTheSuspectedWorkEnds) {
   host::GpuMachine machine;
   machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
@@ -312,7 +312,7 @@ TEST(GpuRecovery, IsSkippedIfTheSuspectedWorkEnds) {
   machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kCompleted : Outcome::kHung; };
   machine.gpu.compute.can_be_ended = true;
   const host::GpuStamp slow = queue.submit({.duration = soc::kMillisecond});
-  while (machine.driver.compute->progress[0].state == GpuProgress::kProgressing)
+  while (machine.driver.compute->progress[0].state == GpuQueueProgress::kProgressing)
     machine.session.chip.core.run_for(10);
   machine.gpu.write(0x11F00, 4, 1 << 5);  // ends the work
   ASSERT_TRUE(machine.wait_for(slow));
@@ -321,7 +321,7 @@ TEST(GpuRecovery, IsSkippedIfTheSuspectedWorkEnds) {
 }
 
 // The GPU's progress counters begin at 0 again after a power-up, so the first check finds the same values as last time.
-TEST(GpuRecovery, IsNotCausedByEqualWorkAfterAPowerCycle) {
+TEST(GpuRecoveryRecord, IsNotCausedByEqualWorkAfterAPowerCycle) {
   host::GpuMachine machine;
   machine.enable_power_control();
   machine.configuration->progress_check_period = 2 * 24'000;  // in ticks: 2 ms
@@ -335,7 +335,7 @@ TEST(GpuRecovery, IsNotCausedByEqualWorkAfterAPowerCycle) {
 }
 
 // Even if the host has disabled the detection of hangs, compute work that ignores a stop request must not run forever.
-TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
+TEST(GpuRecoveryRecord, EndsComputeWorkThatDoesNotStop) {
   host::GpuMachine machine;
   machine.enable_power_control();
   machine.configuration->detects_hangs = 0;
@@ -347,18 +347,18 @@ TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
   queue.submit({.duration = soc::kMillisecond});
   const host::GpuStamp next = queue.submit({.duration = soc::kMillisecond, .identifier = 1});
   ASSERT_TRUE(machine.wait_for(next));
-  EXPECT_EQ(+machine.driver.recovery->reason, +GpuRecovery::kIgnoredStop);
+  EXPECT_EQ(+machine.driver.recovery->reason, +GpuRecoveryRecord::kIgnoredStop);
   ASSERT_EQ(reports(machine).size(), 1u);
   EXPECT_EQ(reports(machine)[0].channel, 0u);
   machine.gpu.fault(kCompute, 0);
   ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 2; }));
-  EXPECT_EQ(machine.state_area.at<GpuStateArea>().in_flight.reason, +GpuRecovery::kHangOrFault)
+  EXPECT_EQ(machine.state_area.at<GpuStateArea>().in_flight.reason, +GpuRecoveryRecord::kHangOrFault)
       << "a fault has nothing to do with that";
 }
 
 // If the firmware did not clear the scratch memory, the next vertex work would use the lost work's data there as its
 // own.
-TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {
+TEST(GpuRecoveryRecord, ClearsTheScratchMemoryOfVertexWork) {
   for (const u64 size : {u64{3} * kGpuPageSize, u64{20} << 20}) {
     SCOPED_TRACE(size);
     host::GpuMachine machine;
@@ -380,7 +380,7 @@ TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {
 }
 
 // The restarted GPU has lost the work's times. The firmware must not report the start of its own clock instead.
-TEST(GpuRecovery, ReportsNoTimesForLostWork) {
+TEST(GpuRecoveryRecord, ReportsNoTimesForLostWork) {
   host::GpuMachine machine;
   machine.enable_power_control();
   machine.configuration->time_offset = 1'000'000;
@@ -394,7 +394,7 @@ TEST(GpuRecovery, ReportsNoTimesForLostWork) {
 }
 
 // Tests recoveries that the firmware starts, and those that the host requests.
-TEST(GpuRecovery, KeepsTheGpusStatistics) {
+TEST(GpuRecoveryRecord, KeepsTheGpusStatistics) {
   constexpr soc::Time kDuration = 100 * soc::kMillisecond;
   for (const bool host_asks : {false, true}) {
     SCOPED_TRACE(host_asks);
@@ -433,7 +433,7 @@ TEST(GpuRecovery, KeepsTheGpusStatistics) {
 }
 
 // On this GPU, the firmware does not control the power, so nothing would switch the GPU on again after the recovery.
-TEST(GpuRecovery, LeavesTheGpuOnIfTheFirmwareDoesNotControlItsPower) {
+TEST(GpuRecoveryRecord, LeavesTheGpuOnIfTheFirmwareDoesNotControlItsPower) {
   for (const bool host_asks : {false, true}) {
     SCOPED_TRACE(host_asks);
     host::GpuMachine machine;
@@ -447,7 +447,7 @@ TEST(GpuRecovery, LeavesTheGpuOnIfTheFirmwareDoesNotControlItsPower) {
   }
 }
 
-TEST(GpuRecovery, ProgressCounterShowsWhetherWorkHangs) {
+TEST(GpuRecoveryRecord, ProgressCounterShowsWhetherWorkHangs) {
   host::GpuMachine machine;
   machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);

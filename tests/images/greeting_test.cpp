@@ -49,8 +49,8 @@ const Greeting kOthers[] = {
     // command.
     {"neuralfw",
      {7, 61248, 256, 8 << 20, 0, kHandshakeValue, 0x60'4000, kHandshakeValue, kLockTakenValue, 0},
-     host::NeuralHost::kScratchEndpoint,
-     host::NeuralHost::kScratchEndpoint + kScratchHandshake},
+     host::NeuralHost::kFirstScratchEndpoint,
+     host::NeuralHost::kFirstScratchEndpoint + kScratchHandshake},
 };
 
 std::vector<u64> heard(const host::Mailbox& mailbox, const Greeting& greeting) {

@@ -53,8 +53,8 @@ int main() {
       "user", 64, 1024,
       [] {
         static CBufferPoolDynamicManagerSynch buffers(
-            "buffers", nullptr, 20, environment.channels[kBuffersInChannel],
-            environment.channels[kBuffersOutChannel], environment.shared_memory, 4, false);
+            "buffers", nullptr, 20, environment.channels[kBuffersToFirmwareChannel],
+            environment.channels[kBuffersToHostChannel], environment.shared_memory, 4, false);
         static CountedBuffer objects[kBuffers];
         CBuffer* free[kBuffers];
         for (u32 i = 0; i < kBuffers; ++i) free[i] = &objects[i];

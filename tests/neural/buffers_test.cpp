@@ -106,7 +106,7 @@ TEST_F(NeuralBuffers, HostCanLendBuffersWhileTheFirmwareReturnsOthers) {
   const auto previous_handler = machine.platform.on_doorbells;
   machine.platform.on_doorbells = [&, previous_handler](u32 rung) {
     previous_handler(rung);
-    if (!(rung >> kBuffersOutChannel & 1)) return;
+    if (!(rung >> kBuffersToHostChannel & 1)) return;
     machine.platform.on_doorbells = previous_handler;
     for (u32 tag = 0; tag < kExchanged; ++tag)
       host.provide_buffer(kPool, machine.session.memory.allocate(kCapacity), kFirstExchangedTag + tag);

@@ -146,7 +146,7 @@ TEST_F(NeuralCommands, HaveTheExpectedReplies) {
   }
   EXPECT_STREQ(host.send_command(CVRB_CMD_BUILDINFO, BuildInformation{}).record.platform, "cobrin");
   EXPECT_EQ(host.send_command(CVRB_CMD_MCACHE_SIZE_GET, CacheSize{}).record.size, 0x30'0000u);
-  EXPECT_EQ(host.send_command(CVRB_CMD_RESOURCE_INFO_GET, ResourceInfo{}).record.processes, 128u);
+  EXPECT_EQ(host.send_command(CVRB_CMD_RESOURCE_INFO_GET, ProgramResourceLimits{}).record.processes, 128u);
 }
 
 // This request has a short and a long format. The reply is as long as the request, even if the buffer has more room.

@@ -8,9 +8,9 @@
 #include "tests/neural/programs.h"
 
 namespace {
-host::NeuralFile file() {
+host::NeuralProgramFile file() {
   const host::NeuralTask task;
-  return host::NeuralFile(
+  return host::NeuralProgramFile(
       {.operations = {{.tasks = {task}}, {.tasks = {task, task}, .bars = {{0, 1}, {1, 10}, {3, 2}}}},
        .procedures = {{.operation = 1}, {.actions = {host::NeuralFileContent(8)}}},
        .kernel = host::NeuralFileContent(16),

@@ -89,9 +89,10 @@ TEST_F(NeuralEngine, SettingsSurviveASuspendOfTheFirmware) {
 
 // The failing calls occupy all slots of a queue, which other calls need afterwards.
 TEST_F(NeuralEngine, AnErrorEndsOnlyItsOwnCall) {
-  const host::NeuralProgram wrong(machine.session.memory,
-                                  host::NeuralFile({.operations = {{.tasks = std::vector<host::NeuralTask>(2),
-                                                                    .bars = {{1, 10}, {2, 11}}}}}));
+  const host::NeuralProgram wrong(
+      machine.session.memory,
+      host::NeuralProgramFile(
+          {.operations = {{.tasks = std::vector<host::NeuralTask>(2), .bars = {{1, 10}, {2, 11}}}}}));
   const u32 bad = load(wrong), good = load_tasks(30);
   const u32 culprit = create_process(bad), other = create_process(good);
   machine.engine.compute = {};
@@ -109,7 +110,7 @@ TEST_F(NeuralEngine, RefusesDescriptorsWithoutAHeader) {
   u64 uuid = 0;
   for (u32 size = 4; size < 28; size += 4) {
     SCOPED_TRACE(size);
-    host::NeuralFile file({.operations = {{.tasks = std::vector<host::NeuralTask>(1)}}});
+    host::NeuralProgramFile file({.operations = {{.tasks = std::vector<host::NeuralTask>(1)}}});
     file.property(0).size = size;
     const u32 bad = load(host::NeuralProgram(machine.session.memory, file));
     ASSERT_NE(bad, kNoId);

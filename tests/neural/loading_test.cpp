@@ -6,12 +6,12 @@
 #include "tests/neural/programs.h"
 
 namespace {
-using host::NeuralFile;
+using host::NeuralProgramFile;
 using host::NeuralTask;
 
 struct Loading : NeuralPrograms {
   using NeuralPrograms::NeuralPrograms;
-  host::NeuralProgram place(const NeuralFile& file) { return {machine.session.memory, file}; }
+  host::NeuralProgram place(const NeuralProgramFile& file) { return {machine.session.memory, file}; }
   u32 statistics_size(u32 program, std::optional<u64> events = {}) {
     const StatisticsSize asked{program, 0, 0, events.value_or(0), events ? kHasDebugEventCountFlag : 0, 0};
     return host.send_command(CVRB_CMD_STATS_BUFFER_SIZE_GET, asked).record.size;
@@ -47,7 +47,7 @@ const DescriptorHeader& header(const host::NeuralProgram& program, u32 index) {
 }
 
 TEST_F(Loading, LinksTheDescriptorsOfEachOperation) {
-  NeuralFile file({.operations = {{.tasks = tasks(3)}, {.tasks = tasks(1)}}});
+  NeuralProgramFile file({.operations = {{.tasks = tasks(3)}, {.tasks = tasks(1)}}});
   file.header(0).next = file.header(1).chain.next_size = 0;
   const host::NeuralProgram program = place(file);
   const u32 loaded = load(program);
@@ -79,7 +79,7 @@ TEST_F(Loading, LinksTheDescriptorsOfEachOperation) {
 }
 
 TEST_F(Loading, LogsAllSectionsOnRequest) {
-  const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
+  const host::NeuralProgram program = place(NeuralProgramFile({.operations = {{.tasks = tasks(1)}}}));
   host.send_command(CVRB_CMD_PRINT_ENABLE, PrintSetting{1});
   load(program);
   machine.session.run_for(soc::kMillisecond);
@@ -89,7 +89,7 @@ TEST_F(Loading, LogsAllSectionsOnRequest) {
 }
 
 TEST_F(Loading, ChecksReadOnlyTaskDescriptorsWithoutChangingThem) {
-  const NeuralFile file({.operations = {{.tasks = tasks(10)}}});
+  const NeuralProgramFile file({.operations = {{.tasks = tasks(10)}}});
   set_property(4260, 1);
   const host::NeuralProgram unchecked = place(file);
   EXPECT_EQ(statistics_size(load(unchecked)), 52 + 20 * 140);
@@ -107,25 +107,26 @@ TEST_F(Loading, ChecksReadOnlyTaskDescriptorsWithoutChangingThem) {
 
   const struct {
     const char* refusal;
-    std::function<void(NeuralFile&)> change;
+    std::function<void(NeuralProgramFile&)> change;
   } cases[] = {
-      {"outTd.r.Hdr2.f.Exceptions == 0", [](NeuralFile& f) { f.header(3).events.exceptions = 1; }},
-      {"outTd.r.Hdr0.f.EON == 0", [](NeuralFile& f) { f.header(3).identity.is_last = 1; }},
-      {"NextPointer == pbuf->prop[i+1].offset", [](NeuralFile& f) { ++f.header(3).next; }},
-      {"NextSize == (pbuf->prop[i+1].len/4 -1 )", [](NeuralFile& f) { f.header(3).chain.next_size = 9; }},
-      {"outTd.r.Hdr0.f.EON == 1", [](NeuralFile& f) { f.header(9).identity.is_last = 0; }},
-      {"outTd.r.Hdr5.f.NextPointer == 0", [](NeuralFile& f) { f.header(9).next = 1; }},
-      {"FINISH_EXECUTION is off", [](NeuralFile& f) { f.header(9).events.log_events = 0x2002; }},
-      {"BASE_ADDRESS_ERROR is off", [](NeuralFile& f) { f.header(9).events.log_events = 0x22; }},
-      {"Should not have extra", [](NeuralFile& f) { f.header(9).events.log_events = 0x2023; }},
-      {"LNID == 0", [](NeuralFile& f) { f.header(0).identity.follows = 1; }},
-      {"LNID == 1", [](NeuralFile& f) { f.header(1).identity.follows = 0; }},
-      {"TDProp: 7 vs 1", [](NeuralFile& f) { f.header(1).identity.task = 7; }},
-      {"should be: 0x1\n", [](NeuralFile& f) { f.header(1).engine.cores = 3; }},
+      {"outTd.r.Hdr2.f.Exceptions == 0", [](NeuralProgramFile& f) { f.header(3).events.exceptions = 1; }},
+      {"outTd.r.Hdr0.f.EON == 0", [](NeuralProgramFile& f) { f.header(3).identity.is_last = 1; }},
+      {"NextPointer == pbuf->prop[i+1].offset", [](NeuralProgramFile& f) { ++f.header(3).next; }},
+      {"NextSize == (pbuf->prop[i+1].len/4 -1 )",
+       [](NeuralProgramFile& f) { f.header(3).chain.next_size = 9; }},
+      {"outTd.r.Hdr0.f.EON == 1", [](NeuralProgramFile& f) { f.header(9).identity.is_last = 0; }},
+      {"outTd.r.Hdr5.f.NextPointer == 0", [](NeuralProgramFile& f) { f.header(9).next = 1; }},
+      {"FINISH_EXECUTION is off", [](NeuralProgramFile& f) { f.header(9).events.log_events = 0x2002; }},
+      {"BASE_ADDRESS_ERROR is off", [](NeuralProgramFile& f) { f.header(9).events.log_events = 0x22; }},
+      {"Should not have extra", [](NeuralProgramFile& f) { f.header(9).events.log_events = 0x2023; }},
+      {"LNID == 0", [](NeuralProgramFile& f) { f.header(0).identity.follows = 1; }},
+      {"LNID == 1", [](NeuralProgramFile& f) { f.header(1).identity.follows = 0; }},
+      {"TDProp: 7 vs 1", [](NeuralProgramFile& f) { f.header(1).identity.task = 7; }},
+      {"should be: 0x1\n", [](NeuralProgramFile& f) { f.header(1).engine.cores = 3; }},
   };
   for (const auto& [refusal, change] : cases) {
     SCOPED_TRACE(refusal);
-    NeuralFile wrong = file;
+    NeuralProgramFile wrong = file;
     wrong.text = right;
     change(wrong);
     host.texts.clear();
@@ -133,7 +134,7 @@ TEST_F(Loading, ChecksReadOnlyTaskDescriptorsWithoutChangingThem) {
     machine.session.run_for(soc::kMillisecond);
     EXPECT_TRUE(has_logged(refusal)) << host.texts;
   }
-  NeuralFile silent = file;
+  NeuralProgramFile silent = file;
   silent.text = right;
   silent.header(9).events.log_events = 0x2020;  // unlike the errors above, this value causes only a log entry
   EXPECT_NE(load(place(silent)), kNoId);
@@ -141,8 +142,8 @@ TEST_F(Loading, ChecksReadOnlyTaskDescriptorsWithoutChangingThem) {
 }
 
 TEST_F(Loading, FailsIfAProgramsOnlyOperationDoesNotCoverAllTasks) {
-  NeuralFile file({.operations = {{.tasks = tasks(10)}}});
-  NeuralFile::at<u32>(file.operations, 0) = 0;  // 0 means one operation
+  NeuralProgramFile file({.operations = {{.tasks = tasks(10)}}});
+  NeuralProgramFile::at<u32>(file.operations, 0) = 0;  // 0 means one operation
   const host::NeuralProgram none = place(file);
   EXPECT_NE(load(none), kNoId);
   EXPECT_EQ(none.operations.at<u32>(0), 1u);
@@ -160,7 +161,7 @@ TEST_F(Loading, FailsIfAProgramsOnlyOperationDoesNotCoverAllTasks) {
 
 TEST_F(Loading, SimultaneousCallsDoNotOverwriteEachOthersDescriptors) {
   constexpr u32 kRoom = 2048;
-  const NeuralFile file(
+  const NeuralProgramFile file(
       {.operations = {{.tasks = tasks(1, 300)},
                       {.tasks = tasks(1, 1500), .type = 1},
                       {.tasks = tasks(2, 1000), .bars = {{0, 1}, {1, 10}, {2, 11}, {5, 2}}}},
@@ -196,7 +197,7 @@ TEST_F(Loading, SimultaneousCallsDoNotOverwriteEachOthersDescriptors) {
 }
 
 TEST_F(Loading, CallUsesTheLastOfSeveralBuffersWithTheSameIndex) {
-  const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
+  const u32 loaded = load(place(NeuralProgramFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
   ProcedureCall call = call_of(loaded, process);
   call.buffers[2] = call.buffers[0];
@@ -206,7 +207,7 @@ TEST_F(Loading, CallUsesTheLastOfSeveralBuffersWithTheSameIndex) {
 }
 
 TEST_F(Loading, CallsWithInvalidBuffersFail) {
-  const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
+  const u32 loaded = load(place(NeuralProgramFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
   host::Buffer lent = host.allocations.begin()->second;
   const struct {
@@ -239,8 +240,8 @@ TEST_F(Loading, CallsWithInvalidBuffersFail) {
 }
 
 TEST_F(Loading, CallsFailIfTheOperationIsNotForTheNeuralEngine) {
-  const NeuralFile file({.operations = {{.tasks = tasks(1)}, {.tasks = tasks(1), .type = 2}},
-                         .procedures = {{.operation = 0}, {.operation = 1}}});
+  const NeuralProgramFile file({.operations = {{.tasks = tasks(1)}, {.tasks = tasks(1), .type = 2}},
+                                .procedures = {{.operation = 0}, {.operation = 1}}});
   const u32 loaded = load(place(file)), process = create_process(loaded);
   EXPECT_TRUE(run(call_of(loaded, process, 0)));
   EXPECT_FALSE(run(call_of(loaded, process, 1)));
@@ -248,7 +249,7 @@ TEST_F(Loading, CallsFailIfTheOperationIsNotForTheNeuralEngine) {
 }
 
 TEST_F(Loading, AProcessCanHaveEightCallsAtOnce) {
-  const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(50)}}}))),
+  const u32 loaded = load(place(NeuralProgramFile({.operations = {{.tasks = tasks(50)}}}))),
             process = create_process(loaded);
   for (u64 i = 1; i <= 9; ++i) call(loaded, process, 2, i);
   machine.session.run_for(10 * soc::kMillisecond);
@@ -263,15 +264,15 @@ TEST_F(Loading, AProcessCanHaveEightCallsAtOnce) {
 // The engine only reports the end of a chain of tasks. If two operations shared only some of their tasks, the end of
 // one of them would not be reported.
 TEST_F(Loading, FailsIfTheTasksOfTwoOperationsPartlyOverlap) {
-  const NeuralFile five({.operations = {{.tasks = tasks(5)}, {.tasks = tasks(1)}},
-                         .procedures = {{.operation = 0}, {.operation = 1}}});
+  const NeuralProgramFile five({.operations = {{.tasks = tasks(5)}, {.tasks = tasks(1)}},
+                                .procedures = {{.operation = 0}, {.operation = 1}}});
   const struct {
     u16 last, last_of_other;
     bool is_right;
   } cases[] = {{2, 4, false}, {4, 2, false}, {4, 4, true}};
   for (const auto& [last, last_of_other, is_right] : cases) {
     SCOPED_TRACE(last_of_other);
-    NeuralFile file = five;
+    NeuralProgramFile file = five;
     file.operation(0).last_descriptor = last;
     file.operation(1).first_descriptor = 0;
     file.operation(1).last_descriptor = last_of_other;
@@ -286,7 +287,7 @@ TEST_F(Loading, FailsIfTheTasksOfTwoOperationsPartlyOverlap) {
 // The tables of task descriptors must stay in the host's memory: the firmware's own memory is too small for copies of
 // them.
 TEST_F(SmallMemory, SufficesFor64ProgramsWithManyTasksEach) {
-  const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1500)}}}));
+  const host::NeuralProgram program = place(NeuralProgramFile({.operations = {{.tasks = tasks(1500)}}}));
   for (u32 i = 0; i < 64; ++i) ASSERT_EQ(load(program), i);
   EXPECT_TRUE(run(call_of(63, create_process(63))));
 }
@@ -298,8 +299,8 @@ TEST_F(SmallMemory, CallsSucceedEvenIfMemoryIsTooSmallToRecordThem) {
   u32 last = kNoId;  // the last program of at least kRoom bytes that could be loaded
   for (u64 size = 1 << 20; size >= 32;) {
     const u32 loaded =
-        load(place(NeuralFile({.operations = {{.tasks = tasks(1)}},
-                               .procedures = {{}, {.actions = {host::NeuralFileContent(size)}}}})));
+        load(place(NeuralProgramFile({.operations = {{.tasks = tasks(1)}},
+                                      .procedures = {{}, {.actions = {host::NeuralFileContent(size)}}}})));
     if (loaded == kNoId)
       size /= 2;
     else if (size >= kRoom)
@@ -317,7 +318,7 @@ TEST_F(SmallMemory, CallsSucceedEvenIfMemoryIsTooSmallToRecordThem) {
 
 TEST_F(Loading, EachStepHasATracePoint) {
   host.send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
-  const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
+  const host::NeuralProgram program = place(NeuralProgramFile({.operations = {{.tasks = tasks(1)}}}));
   const u32 loaded = load(program);
   create_process(loaded);
   const u32 process = create_process(loaded);
@@ -337,7 +338,7 @@ TEST_F(Loading, EachStepHasATracePoint) {
 
 // The firmware repeats a call as often as the host has requested.
 TEST_F(Loading, FailureOfAnAutomaticallyRepeatedCallIsTraced) {
-  const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
+  const u32 loaded = load(place(NeuralProgramFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
   set_property(0x1101, 1000);  // number of repetitions
   call(loaded, process, 2, 1);
@@ -355,8 +356,8 @@ TEST_F(Loading, FailureOfAnAutomaticallyRepeatedCallIsTraced) {
 // A procedure is either an operation or a list of actions. Lists of actions need a graph engine, which this firmware
 // does not have. Operations bypass the graph engine, unless the host disables this (property 4288).
 TEST_F(Loading, ProceduresWithUnsupportedActionListsCannotBeCalled) {
-  const NeuralFile file({.operations = {{.tasks = tasks(1)}},
-                         .procedures = {{.actions = {host::NeuralFileContent(8)}}, {.operation = 0}}});
+  const NeuralProgramFile file({.operations = {{.tasks = tasks(1)}},
+                                .procedures = {{.actions = {host::NeuralFileContent(8)}}, {.operation = 0}}});
   const u32 loaded = load(place(file)), process = create_process(loaded);
   EXPECT_FALSE(run(call_of(loaded, process, 0)));
   EXPECT_TRUE(has_logged("bypass mode only works for type0 or type3"));
@@ -368,7 +369,7 @@ TEST_F(Loading, ProceduresWithUnsupportedActionListsCannotBeCalled) {
 }
 
 TEST_F(Loading, ProgramAndProcessNumbersAreReused) {
-  const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
+  const host::NeuralProgram program = place(NeuralProgramFile({.operations = {{.tasks = tasks(1)}}}));
   for (u32 i = 0; i < 64; ++i) EXPECT_EQ(load(program), i);
   EXPECT_EQ(load(program), kNoId);
   EXPECT_EQ(unload(17), kDone);
@@ -387,7 +388,7 @@ TEST_F(Loading, ProgramAndProcessNumbersAreReused) {
 TEST_F(Loading, ProgramsAndCallsCanBeWrittenToFiles) {
   set_property(4259, 1);
   set_property(4263, 1);
-  const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(2)}}}));
+  const host::NeuralProgram program = place(NeuralProgramFile({.operations = {{.tasks = tasks(2)}}}));
   const u32 loaded = load(program), process = create_process(loaded);
   std::ranges::fill(output.bytes, std::byte{0xEE});
   machine.engine.compute = [this](const soc::EngineRun&) { EXPECT_EQ(output.at<u64>(0), 0u); };

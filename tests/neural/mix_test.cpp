@@ -144,7 +144,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
       {machine.session.memory, 5},
       {machine.session.memory, 20},
       {machine.session.memory,  // a long network, which more urgent ones can interrupt between its tasks
-       host::NeuralFile({.operations = {{.tasks = {30, host::NeuralTask{.may_switch = true}}}}})}};
+       host::NeuralProgramFile({.operations = {{.tasks = {30, host::NeuralTask{.may_switch = true}}}}})}};
   const host::Buffer statistics = machine.session.memory.allocate(1000);
   std::vector<u32> programs;
   std::vector<Process> processes;

@@ -161,7 +161,9 @@ TEST_F(NeuralPrograms, DummyModeAnswersLoadCommandsWithoutLoadingPrograms) {
 }
 
 TEST_F(NeuralPrograms, HostCannotChangeTheDataStreamIdAfterLoadingAProgram) {
-  const auto set_stream = [&] { return host.send_command(CVRB_CMD_DSID_SET, DataStream{1}).acknowledgement; };
+  const auto set_stream = [&] {
+    return host.send_command(CVRB_CMD_DSID_SET, DataStreamId{1}).acknowledgement;
+  };
   EXPECT_EQ(set_stream(), kDone);
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 1));
   unload(loaded);

@@ -35,7 +35,7 @@ struct SkinContactOn {
   std::vector<Result> results() const {
     std::vector<Result> results;
     for (const host::SensingReport& report : host.reports)
-      if (const auto result = host::report_as<SkinContactReport>(report, kFerrane))
+      if (const auto result = host::decode_report<SkinContactReport>(report, kFerrane))
         results.push_back({result->result, result->reason, result->final_state});
     return results;
   }

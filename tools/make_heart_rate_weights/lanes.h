@@ -13,11 +13,11 @@ using Lanes [[gnu::vector_size(4 * kLaneCount)]] = float;
 using LaneBits [[gnu::vector_size(4 * kLaneCount)]] = u32;
 using LaneIntegers [[gnu::vector_size(4 * kLaneCount)]] = s32;
 
-inline Lanes all_lanes(float value) { return Lanes{} + value; }
+inline Lanes broadcast(float value) { return Lanes{} + value; }
 inline Lanes max_of(Lanes a, Lanes b) { return a > b ? a : b; }
 inline Lanes min_of(Lanes a, Lanes b) { return a < b ? a : b; }
 inline Lanes clamp_lanes(Lanes x, float low, float high) {
-  return min_of(max_of(x, all_lanes(low)), all_lanes(high));
+  return min_of(max_of(x, broadcast(low)), broadcast(high));
 }
 inline float total(const Lanes& lanes) {
   float sum = 0;
@@ -36,7 +36,7 @@ inline Lanes exponential(Lanes x) {
 // Returns the cosine of an angle in turns.
 inline Lanes cosine(Lanes turns) {
   const LaneIntegers whole =
-      __builtin_convertvector(turns + (turns < 0 ? all_lanes(-0.5f) : all_lanes(0.5f)), LaneIntegers);
+      __builtin_convertvector(turns + (turns < 0 ? broadcast(-0.5f) : broadcast(0.5f)), LaneIntegers);
   const Lanes angle = (turns - __builtin_convertvector(whole, Lanes)) * 6.28318531f, square = angle * angle;
   return 1 - square *
                  (1 / 2.f -

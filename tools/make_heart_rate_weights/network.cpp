@@ -57,7 +57,7 @@ struct Convolution : Layer {
     Lanes* const to = output.values.row(begin * output.width);
     for (u32 row = 0; row < rows; ++row)
       for (u32 i = 0; i < output.channels; ++i)
-        to[row * output.channels + i] = has_biases ? all_lanes(all[biases + i]) : Lanes{};
+        to[row * output.channels + i] = has_biases ? broadcast(all[biases + i]) : Lanes{};
     add_weighted_inputs(sizes, all + weights, input.values.row(begin * input.width), rows, to);
     if (is_rectified)
       for (u32 i = 0; i < rows * output.channels; ++i) to[i] = max_of(to[i], Lanes{});
@@ -358,7 +358,7 @@ void HeartRateNetwork::backpropagate(const Weights& weights, u32 begin, Weights&
     (*layer)->backpropagate(weights.begin(), begin, gradients.begin());
 }
 
-void HeartRateNetwork::measure_normalisation(Weights& weights, u32 seconds) {
+void HeartRateNetwork::compute_normalisation(Weights& weights, u32 seconds) {
   for (const auto& layer : layers_) {
     layer->measure_statistics(weights.begin(), seconds);
     for (u32 begin = 0; begin < seconds; begin += kSliceLength) layer->run(weights.begin(), begin);

@@ -71,7 +71,7 @@ class HeartRateNetwork {
   }
 
   // Sets the normalising layers' means and deviations to those of their inputs.
-  void measure_normalisation(Weights&, u32 seconds);
+  void compute_normalisation(Weights&, u32 seconds);
 
   // Seconds that are calculated together. Sequences must consist of whole slices.
   static constexpr u32 kSliceLength = 8;

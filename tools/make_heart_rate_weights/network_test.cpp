@@ -76,7 +76,7 @@ TEST(HeartRateTraining, GradientsPredictHowResultsChange) {
   };
   result();
   network.add_gradients(weights, kSeconds, gradients, [](u32 second, Lanes* heart_rates, Lanes* steps) {
-    if (second >= kWarmUpSeconds) heart_rates[second] = steps[second] = all_lanes(1);
+    if (second >= kWarmUpSeconds) heart_rates[second] = steps[second] = broadcast(1);
   });
 
   // Changes all weights a little, in the direction that changes the result most.

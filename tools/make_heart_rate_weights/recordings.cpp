@@ -19,14 +19,14 @@ std::vector<Recording> read_recordings(const std::filesystem::path& folder) {
 }
 
 ExpectedResults add_recordings(std::span<const Recording> recordings, u32 seconds, HeartRateNetwork& inputs) {
-  ExpectedResults truth{std::vector<Lanes>(seconds, all_lanes(-1)), std::vector<Lanes>(seconds)};
+  ExpectedResults truth{std::vector<Lanes>(seconds, broadcast(-1)), std::vector<Lanes>(seconds)};
   for (u32 lane = 0; lane < recordings.size(); ++lane) {
     const std::vector<Recording::Row>& rows = recordings[lane].rows;
     const u32 end = std::min(seconds, recordings[lane].seconds());
     for (u32 second = 0; second < end; ++second)
       truth.heart_rates[second][lane] = rows[second * kInputRows + kInputRows - 1].heart_rate;
     for (u32 row = 0; row < end * kInputRows; ++row) {
-      constexpr u32 kRepeated = kInputRows / kFrames;
+      constexpr u32 kRepeated = kInputRows / kFramesPerSecond;
       for (u32 i = 0; i < 2; ++i)
         inputs.light().row(row)[i][lane] = rows[row / kRepeated * kRepeated + kRepeated - 1].light[i];
       for (u32 i = 0; i < 3; ++i) inputs.motion().row(row)[i][lane] = rows[row].motion[i];

@@ -10,7 +10,7 @@ void TestResults::add(const HeartRateNetwork& network, const ExpectedResults& tr
     const Lanes* const rates = network.heart_rates(second);
     Lanes largest = rates[0], best = {}, sum = {};
     for (u32 i = 1; i < kHeartRateCount; ++i) {
-      best = rates[i] > largest ? all_lanes(static_cast<float>(i)) : best;
+      best = rates[i] > largest ? broadcast(static_cast<float>(i)) : best;
       largest = max_of(largest, rates[i]);
     }
     for (u32 i = 0; i < kHeartRateCount; ++i) sum += exponential(rates[i] - largest);

@@ -68,7 +68,7 @@ void write_gradients(const Lanes* logarithms, Lanes truth, Lanes* gradients) {
   Lanes shares[kHeartRateCount], wanted[kHeartRateCount], costs[kHeartRateCount], cost = {};
   for (u32 i = 0; i < kHeartRateCount; ++i) {
     const Lanes distance = (kLowestHeartRate + static_cast<float>(i) - truth) / kDeviation;
-    wanted[i] = truth > 0 ? exponential(distance * distance / -2) : all_lanes(1);
+    wanted[i] = truth > 0 ? exponential(distance * distance / -2) : broadcast(1);
     wanted_sum += wanted[i];
     shares[i] = exponential(logarithms[i] - largest);
     sum += shares[i];
@@ -95,17 +95,17 @@ void add_acceptance_gradients(const Lanes* logarithms, Lanes truth, Lanes* gradi
   constexpr float kTolerated = 8, kMaxError = 60, kErrorWithoutPulse = 30;
   Lanes largest = logarithms[0], best = {}, sum = {}, shares[kHeartRateCount];
   for (u32 i = 1; i < kHeartRateCount; ++i) {
-    best = logarithms[i] > largest ? all_lanes(static_cast<float>(i)) : best;
+    best = logarithms[i] > largest ? broadcast(static_cast<float>(i)) : best;
     largest = max_of(largest, logarithms[i]);
   }
   for (u32 i = 0; i < kHeartRateCount; ++i) sum += shares[i] = exponential(logarithms[i] - largest);
   const Lanes share = 1 / sum, accepted = sigmoid((share - kAccepted) / kTransition);
   const Lanes difference = kLowestHeartRate + best - truth;
-  const Lanes error = truth > 0 ? min_of(max_of(difference, -difference), all_lanes(kMaxError))
-                                : all_lanes(kErrorWithoutPulse);
+  const Lanes error = truth > 0 ? min_of(max_of(difference, -difference), broadcast(kMaxError))
+                                : broadcast(kErrorWithoutPulse);
   const Lanes slope = kImportance * (error - kTolerated) * accepted * (1 - accepted) / kTransition * share;
   for (u32 i = 0; i < kHeartRateCount; ++i)
-    gradients[i] += slope * ((best == static_cast<float>(i) ? all_lanes(1) : Lanes{}) - shares[i] * share);
+    gradients[i] += slope * ((best == static_cast<float>(i) ? broadcast(1) : Lanes{}) - shares[i] * share);
 }
 
 void add_gradients(const Weights& weights, const Stage& stage, const ExpectedResults& truth,
@@ -121,7 +121,7 @@ void add_gradients(const Weights& weights, const Stage& stage, const ExpectedRes
       return;
     }
     write_gradients(network.steps(second), truth.steps[second], steps);
-    const Lanes importance = truth.steps[second] > 0 ? all_lanes(step_importance) : Lanes{};
+    const Lanes importance = truth.steps[second] > 0 ? broadcast(step_importance) : Lanes{};
     for (u32 i = 0; i < kHeartRateCount; ++i) steps[i] *= importance;
   });
 }
@@ -267,7 +267,7 @@ Weights train(u32 seed, const std::function<void(double done, const Weights&)>& 
   SubjectGroups groups = make_subject_groups(seed);
   Weights weights = random_weights(seed);
   simulate_wearers(groups[0]->random, kTrainingStages[1].seconds, 0, groups[0]->network);
-  groups[0]->network.measure_normalisation(weights, kTrainingStages[1].seconds);
+  groups[0]->network.compute_normalisation(weights, kTrainingStages[1].seconds);
   {
     Training training(std::move(groups), weights);
     for (const Stage& stage : kTrainingStages) run(training, stage);

@@ -4,7 +4,7 @@
 #include <array>
 
 namespace {
-constexpr u32 kSamplesPerFrame = kInputRows / kFrames;
+constexpr u32 kSamplesPerFrame = kInputRows / kFramesPerSecond;
 constexpr u32 kChannels = 2, kAxisCount = 3;
 // Two further movements only shake the light sensor.
 constexpr u32 kMovements = kAxisCount + 2;
@@ -39,9 +39,9 @@ class GradualValues {
   std::vector<Lanes> values_;
 };
 
-class Simulation {
+class WearerSimulation {
  public:
-  Simulation(Random& random, u32 seconds, float hardness, const Population& population)
+  WearerSimulation(Random& random, u32 seconds, float hardness, const Population& population)
       : random_(random),
         seconds_(seconds),
         rows_(seconds * kInputRows),
@@ -49,7 +49,7 @@ class Simulation {
         population_(population) {}
 
   ExpectedResults run(HeartRateNetwork& inputs) {
-    live();
+    simulate_activities();
     beat();
     simulate_motion(inputs.motion());
     simulate_light(inputs.light());
@@ -58,25 +58,25 @@ class Simulation {
 
  private:
   // What people do, one activity after the other. Athletes begin at rest and train at several speeds.
-  void live() {
+  void simulate_activities() {
     const LaneIntegers is_athlete = random_.mask_with_probability(population_.athletes);
     const Lanes rest_rate = random_.uniform(45, 100),
                 max_rate = random_.uniform(population_.least_max_rate, 192);
     const LaneIntegers is_quick = random_.mask_with_probability(0.04f);
     const Lanes delay = random_.magnitude(8, 60);
-    const Lanes share = 1 - exponential(-1 / (is_quick ? all_lanes(0.3f) : delay));  // approached per second
+    const Lanes share = 1 - exponential(-1 / (is_quick ? broadcast(0.3f) : delay));  // approached per second
     Lanes next_change = {}, wanted = {}, rate = {}, steps = {}, strength = {}, busy = {};
     LaneIntegers has_steps = {};
     for (u32 second = 0; second <= seconds_; ++second) {
       const LaneIntegers changes = next_change <= static_cast<float>(second);
-      if (!second || total(changes ? all_lanes(1) : Lanes{}) > 0) {
+      if (!second || total(changes ? broadcast(1) : Lanes{}) > 0) {
         const Lanes activity = second       ? random_.uniform(population_.least_activity, 1)
                                : is_athlete ? random_.uniform(0, 0.3f)
                                             : random_.uniform(0, 1);
         const Lanes effort = random_.uniform(0, 1);
         const LaneIntegers moves = activity > 0.35f, runs = activity > 0.7f;
         const LaneIntegers exercises =
-            moves & (activity < (is_athlete ? all_lanes(0.37f) : all_lanes(0.45f)));
+            moves & (activity < (is_athlete ? broadcast(0.37f) : broadcast(0.45f)));
 
         // Two steps for each repetition of an exercise
         Lanes new_steps = random_.uniform(1.2f, 2.3f);
@@ -110,7 +110,7 @@ class Simulation {
         change(wanted, is_athlete ? trained : usual);
         change(steps, new_steps);
         change(strength, moves ? new_strength : Lanes{});
-        change(busy, gestures ? all_lanes(1) : all_lanes(0.05f));
+        change(busy, gestures ? broadcast(1) : broadcast(0.05f));
         change(next_change, static_cast<float>(second) + duration);
         has_steps = changes ? moves & ~exercises : has_steps;
         if (!second)
@@ -125,14 +125,14 @@ class Simulation {
     }
 
     // Some people take the watch off for a while.
-    const Lanes length = static_cast<float>(seconds_) * all_lanes(1),
+    const Lanes length = static_cast<float>(seconds_) * broadcast(1),
                 off = random_.uniform(-0.5f, 1) * length;
     const Lanes on = off + random_.magnitude(10, 200);
     const LaneIntegers takes_off = random_.mask_with_probability(0.15f);
     for (u32 second = 0; second < seconds_; ++second) {
-      const Lanes time = all_lanes(static_cast<float>(second));
+      const Lanes time = broadcast(static_cast<float>(second));
       const LaneIntegers is_off = takes_off & (time > off) & (time < on);
-      worn_[second] = is_off ? Lanes{} : all_lanes(1);
+      worn_[second] = is_off ? Lanes{} : broadcast(1);
     }
     worn_[seconds_] = worn_[seconds_ - 1];
   }
@@ -148,14 +148,14 @@ class Simulation {
     for (u32 row = 0; row < rows_; ++row) {
       Lanes rate = rates_.at_row(row) + slowly * slow.step();
       breath_phase += breaths * exponential(0.15f * breath.step());
-      breath_phase -= breath_phase > 1 ? all_lanes(1) : Lanes{};
+      breath_phase -= breath_phase > 1 ? broadcast(1) : Lanes{};
       breaths_[row] = cosine(breath_phase);
       // At rest, the rate changes with the breath.
       rate +=
           clamp_lanes(1.3f - rate / 120, 0.05f, 1) * (with_breath * breaths_[row] + quickly * fast.step());
       rate = clamp_lanes(rate, 30, 192.4f);
       phase += rate / (60 * kInputRows);
-      phase -= phase > 1 ? all_lanes(1) : Lanes{};
+      phase -= phase > 1 ? broadcast(1) : Lanes{};
       beats_[row] = phase;
       sums[row / kInputRows] += rate / kInputRows;
     }
@@ -173,12 +173,12 @@ class Simulation {
     const Lanes decline = random_.uniform(0.05f, 0.85f), difference = random_.magnitude(0.02f, 2);
     const Lanes arm_swing = random_.magnitude(0.2f, 5);
     for (auto& movement : factors) {
-      Lanes size = all_lanes(1);
+      Lanes size = broadcast(1);
       for (u32 i = 0; i < kHarmonics; ++i) {
         const auto [real, imaginary] = unit_vector(random_.uniform(0, 1));
         // The left step differs little from the right one.
-        const Lanes own = size * random_.magnitude(0.15f, 1) * (i % 2 ? all_lanes(1) : difference) *
-                          (i ? all_lanes(1) : arm_swing);
+        const Lanes own = size * random_.magnitude(0.15f, 1) * (i % 2 ? broadcast(1) : difference) *
+                          (i ? broadcast(1) : arm_swing);
         movement[i] = {own * real, own * imaginary};
         size *= decline;
       }
@@ -196,7 +196,7 @@ class Simulation {
     Lanes phase = random_.uniform(0, 1);
     for (u32 row = 0; row < rows_; ++row) {
       phase += strides_.at_row(row) / kInputRows * (1 + slow * slow_pace.step() + fast * fast_pace.step());
-      phase -= phase > 1 ? all_lanes(1) : Lanes{};
+      phase -= phase > 1 ? broadcast(1) : Lanes{};
       const Complex stride = unit_vector(phase);
       const Lanes strength = strength_.at_row(row) * (1 + uneven * size.step());
       Complex harmonic = stride;
@@ -229,7 +229,7 @@ class Simulation {
     constexpr u32 kHarmonics = 5;
     Lanes angles[kHarmonics], sizes[kHarmonics];
     const Lanes angle = random_.uniform(-0.5f, 0.5f), decline = random_.uniform(0.1f, 0.6f);
-    Lanes size = all_lanes(1);
+    Lanes size = broadcast(1);
     for (u32 i = 0; i < kHarmonics; ++i, size *= decline) {
       angles[i] = static_cast<float>(i) * angle + 0.08f * random_.normal();
       sizes[i] = i ? size * random_.magnitude(0.6f, 1.6f) : size;
@@ -240,7 +240,7 @@ class Simulation {
     const Lanes breathing = random_.magnitude(0.03f, 1), drifting = random_.magnitude(0.03f, 2),
                 noise = random_.magnitude(0.003f, population_.most_noise),
                 table = random_.magnitude(0.0001f, 1);
-    RandomCurve slow_size(random_, 10 * kFrames), fast_size(random_, 1.5f * kFrames);
+    RandomCurve slow_size(random_, 10 * kFramesPerSecond), fast_size(random_, 1.5f * kFramesPerSecond);
     std::vector<Lanes> strength(rows_ / kSamplesPerFrame), gain(strength.size());
     Lanes exponent = {};
     for (u32 frame = 0; frame < strength.size(); ++frame) {
@@ -258,7 +258,7 @@ class Simulation {
       }
       const Lanes own_depth = (is_inverted ? -depth : depth) * random_.magnitude(0.5f, 2);
       const Lanes own_level = level * random_.magnitude(0.6f, 1.6f);
-      RandomCurve drift(random_, 4 * kFrames);
+      RandomCurve drift(random_, 4 * kFramesPerSecond);
       LightSignalFilter filter;
       for (u32 frame = 0; frame < strength.size(); ++frame) {
         const u32 row = frame * kSamplesPerFrame + kSamplesPerFrame - 1;
@@ -274,7 +274,7 @@ class Simulation {
                                   drifting * drift.step() + noise * random_.normal();
         const Lanes change = own_depth * (pulse * strength[frame] * worn + hardness_ * disturbance);
         const Lanes seen =
-            own_level * gain[frame] * (worn > 0.5f ? all_lanes(1) : table) * (1 + hyperbolic_tangent(change));
+            own_level * gain[frame] * (worn > 0.5f ? broadcast(1) : table) * (1 + hyperbolic_tangent(change));
         for (u32 i = 0; i < kSamplesPerFrame; ++i)
           light.row(frame * kSamplesPerFrame + i)[channel] = filter.step(seen);
       }
@@ -323,10 +323,10 @@ class Simulation {
     const float frames = static_cast<float>(rows_ / kSamplesPerFrame);
     const Lanes strength =
         random_.magnitude(population_.least_artefacts, population_.most_artefacts) *
-        min_of(square_root(moved / (frames * kSamplesPerFrame * kAxisCount)) / 0.15f, all_lanes(1));
+        min_of(square_root(moved / (frames * kSamplesPerFrame * kAxisCount)) / 0.15f, broadcast(1));
     const Lanes loose = random_.uniform(0, population_.most_looseness);
     for (u32 channel = 0; channel < kChannels; ++channel) {
-      RandomCurve curve(random_, 6 * kFrames);
+      RandomCurve curve(random_, 6 * kFramesPerSecond);
       const Lanes own = strength * random_.magnitude(0.6f, 1.6f);
       const Lanes factor = own / (square_root(seen_squares[channel] / frames) + 1e-6f);
       const Lanes hidden =
@@ -354,7 +354,7 @@ class Simulation {
 
 ExpectedResults simulate_wearers(Random& random, u32 seconds, float hardness, HeartRateNetwork& inputs,
                                  const Population& population) {
-  return Simulation(random, seconds, hardness, population).run(inputs);
+  return WearerSimulation(random, seconds, hardness, population).run(inputs);
 }
 
 Lanes LightSignalFilter::step(Lanes light) {

@@ -5,7 +5,7 @@
 #include "tools/make_heart_rate_weights/network.h"
 #include "tools/make_heart_rate_weights/random.h"
 
-constexpr u32 kFrames = 8;  // measurements of the light, per second
+constexpr u32 kFramesPerSecond = 8;  // measurements of the light, per second
 
 // What the network should find, for each second.
 struct ExpectedResults {

@@ -200,7 +200,7 @@ class Person {
     add_period(seconds - kModelWindow, GazeDirection::away, kStayIdleRange);
   }
   // Returns the orientation of a watch that nobody wears.
-  Quaternion orientation(Activity::Place place) {
+  Quaternion orientation(Activity::WatchPlace place) {
     constexpr double kPi = std::numbers::pi;
     const double direction = random_between(-kPi, kPi);
     switch (place) {

@@ -46,13 +46,13 @@ struct Scene {
 };
 
 struct Activity {
-  enum Place { on_wrist, flat, tilted, on_charger, in_bag };
+  enum WatchPlace { on_wrist, flat, tilted, on_charger, in_bag };
 
   const char* name;
   double share;  // of the day; an estimate
   u32 scenes;    // for each person
   float weight;  // how much the training counts looks during this activity, or an unworn watch
-  Place place;
+  WatchPlace place;
   soc::Wrist::Movement posture, movement;
   double min_strength, max_strength;
 };

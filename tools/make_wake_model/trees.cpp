@@ -60,9 +60,9 @@ class Learner {
   }
 
  private:
-  static constexpr u32 kBins = 128;
+  static constexpr u32 kBinCount = 128;
   static constexpr double kLearningRate = 0.3;
-  using Bins = std::array<LossDerivatives, kBins>;
+  using Bins = std::array<LossDerivatives, kBinCount>;
   struct Split {
     Tree::Node node;
     double score;
@@ -74,7 +74,7 @@ class Learner {
     std::vector<s16> sorted = values;
     std::ranges::sort(sorted);
     std::vector<s16>& thresholds = thresholds_[feature];
-    for (u32 i = 1; i < kBins; ++i) thresholds.push_back(sorted[i * sorted.size() / kBins]);
+    for (u32 i = 1; i < kBinCount; ++i) thresholds.push_back(sorted[i * sorted.size() / kBinCount]);
     thresholds.erase(std::ranges::unique(thresholds).begin(), thresholds.end());
     for (const s16 value : values)
       bins_[feature].push_back(

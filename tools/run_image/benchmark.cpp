@@ -15,8 +15,9 @@ void show_benchmark() {
                             {"release configuration", std::to_string(host::code_size("minimal_release"))}});
 }
 
-constexpr std::string_view kReleaseBenchmark = "benchmark", kCheckedBenchmark = "benchmark_checked";
-const Demonstration release({kReleaseBenchmark}, {scene<show_benchmark<kReleaseBenchmark>>("table"),
-                                                  scene<show_firmware_instruction_costs>("images")});
-const Demonstration checked({kCheckedBenchmark}, {scene<show_benchmark<kCheckedBenchmark>>("table")});
+constexpr std::string_view kReleaseBenchmarkImage = "benchmark", kCheckedBenchmarkImage = "benchmark_checked";
+const Demonstration release({kReleaseBenchmarkImage}, {scene<show_benchmark<kReleaseBenchmarkImage>>("table"),
+                                                       scene<show_firmware_instruction_costs>("images")});
+const Demonstration checked({kCheckedBenchmarkImage},
+                            {scene<show_benchmark<kCheckedBenchmarkImage>>("table")});
 }  // namespace

@@ -30,7 +30,7 @@ void set_property(DisplayDriver& driver, GXV::RuntimeProperty id, u32 value) {
 }
 
 // Compensates a panel that turns yellow when it is warm.
-void warm_panel(DisplayDriver& driver, s32 degrees) {
+void set_panel_temperature(DisplayDriver& driver, s32 degrees) {
   constexpr u32 kTemperatures = 0;
   TempCompRecord record{.version = 1, .parts = kHasTable | kHasTemperatures};
   record.plain.count = 2;
@@ -54,11 +54,11 @@ constexpr struct {
     {"on a panel of 40 degrees",
      [](DisplayDriver& driver) {
        set_property(driver, GXV::RuntimeProperty::brightnessCorrection, kFixedPointOne);
-       warm_panel(driver, 40);
+       set_panel_temperature(driver, 40);
      }},
     {"without their colours",
      [](DisplayDriver& driver) {
-       warm_panel(driver, 20);
+       set_panel_temperature(driver, 20);
        set_property(driver, GXV::RuntimeProperty::blendOutCSCMethod, kLuma);
      }},
     {"inverted",

@@ -30,7 +30,7 @@ struct Network {
     const host::NeuralProgramCall call{program, process, priority, number, buffer.address, buffer.address};
     machine.host.send_command(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call));
   }
-  void wait_for(std::size_t ended) {
+  void wait_for_calls(std::size_t ended) {
     if (!machine.session.run_until([&] { return machine.engine.runs.size() == ended; }))
       throw std::runtime_error(
           print("only %zu of %zu calls are completed after a second", machine.engine.runs.size(), ended));
@@ -49,7 +49,7 @@ void show_log_messages(Network& network) {
   host.send_command(CVRB_CMD_PRINT_ENABLE, PrintSetting{1});
   host.texts.clear();
   network.call(process, kLowPriority, 1);
-  network.wait_for(1);
+  network.wait_for_calls(1);
   std::cout << "what the firmware says of a call, if its host wants to know\n";
   for (std::size_t start = 0, end; (end = host.texts.find('\n', start)) != std::string::npos; start = end + 1)
     std::cout << "  " << host.texts.substr(start, end - start) << '\n';
@@ -77,7 +77,7 @@ void show_calls(Network& network) {
     network.call(processes[is_urgent], is_urgent ? kHighPriority : kLowPriority, i);
     ways[i].accepted = core.now();
   }
-  network.wait_for(first + kCalls);
+  network.wait_for_calls(first + kCalls);
   machine.host.on_event = {};
 
   std::cout << "calls of two processes, in the order of their ends (microseconds)\n"
@@ -112,7 +112,7 @@ void count_instructions(Network& network) {
   const auto count_call = [&](const char* what) {
     const soc::Time rung = core.now();
     network.call(process, kLowPriority, 1);
-    network.wait_for(machine.engine.runs.size() + 1);
+    network.wait_for_calls(machine.engine.runs.size() + 1);
     const soc::EngineRun& run = machine.engine.runs.back();
     std::cout << print("  %5u from a call's doorbell to the engine's start, %u from its end to the host%s\n",
                        static_cast<u32>(run.queued - rung), static_cast<u32>(reported - run.ended), what);

@@ -12,7 +12,7 @@
 namespace {
 using host::print;
 
-std::string packet_name(const soc::MipiPanel::LineChange& change) {
+std::string packet_name(const soc::MipiPanel::SupplyLineChange& change) {
   constexpr const char* kNames[] = {"supply VDD", "supply DVDD", "supply VCI", "clock", "reset"};
   return kNames[change.line] + std::string(change.on ? " on" : " off");
 }

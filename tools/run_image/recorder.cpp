@@ -95,7 +95,7 @@ struct Recorder::OutputFiles {
   host::Machine& machine;
   const std::filesystem::path folder;
   std::optional<CsvRecorder> world;
-  ValueChanges signals;
+  ValueChangeDump signals;
   const soc::MipiPanel* panel = nullptr;
   u32 pictures = 0;
 };

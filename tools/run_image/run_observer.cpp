@@ -32,7 +32,7 @@ RunObserver::RunObserver(host::Machine& machine, const RunOptions& options, cons
 // Shows the image's log and its messages to and from the host. Routine messages are only shown if the options request
 // the transcript. If several images run, this applies to all messages.
 void RunObserver::show_messages() {
-  if (options_.transcript || !is_one_of_several())
+  if (options_.transcript || !is_one_of_several_machines())
     session_.mailbox.on_traffic = [this](const host::MailboxTransfer& traffic) {
       if (!options_.transcript && is_routine(traffic, session_.protocols)) return;
       std::cout << prefix_ << to_text(traffic, session_.protocols);
@@ -50,7 +50,7 @@ void RunObserver::show_messages() {
 
 void RunObserver::prepare_for_scenes() {
   if (!options_.transcript) session_.mailbox.on_traffic = {};
-  if (!options_.transcript && is_one_of_several()) session_.syslog.on_line = {};
+  if (!options_.transcript && is_one_of_several_machines()) session_.syslog.on_line = {};
   if (profiler_) profiler_->reset();
 }
 
@@ -58,8 +58,8 @@ void RunObserver::show_requested_output() {
   // Read now, because the following requests to the image cause additional work.
   const std::string profile = profiler_ ? profiler_->table() : "";
   const bool requests_data = options_.crash_log || options_.reports || options_.events || recorder_;
-  const bool answers = requests_data && still_answers();
-  if (is_one_of_several() && (requests_data || profiler_)) std::cout << '\n' << prefix_ << '\n';
+  const bool answers = requests_data && is_firmware_responsive();
+  if (is_one_of_several_machines() && (requests_data || profiler_)) std::cout << '\n' << prefix_ << '\n';
   if (options_.crash_log && answers) show_crash_log();
   if (options_.reports) show_reports(answers);
   if (options_.events) show_events(answers);
@@ -67,10 +67,10 @@ void RunObserver::show_requested_output() {
   std::cout << profile;
 }
 
-bool RunObserver::still_answers() {
+bool RunObserver::is_firmware_responsive() {
   try {
     return responds_to_echo(session_);
-  } catch (const std::exception&) {  // the image has stopped; run_observed() already has this error
+  } catch (const std::exception&) {  // the image has stopped; run_with_observers() already has this error
     return false;
   }
 }
@@ -110,7 +110,7 @@ bool responds_to_echo(host::Session& session) {
   return session.run_until([&] { return session.management.last_echo() == kQuestion; });
 }
 
-void run_observed(std::deque<RunObserver>& observers, const std::function<void()>& play) {
+void run_with_observers(std::deque<RunObserver>& observers, const std::function<void()>& play) {
   std::exception_ptr first_problem;
   const auto attempt = [&](const auto& step) {
     try {

@@ -25,9 +25,9 @@ class RunObserver {
   void show_requested_output();
 
  private:
-  bool is_one_of_several() const { return !prefix_.empty(); }
+  bool is_one_of_several_machines() const { return !prefix_.empty(); }
   void show_messages();
-  bool still_answers();
+  bool is_firmware_responsive();
   void show_crash_log();
   void show_reports(bool answers);
   void show_events(bool answers);
@@ -43,4 +43,4 @@ bool responds_to_echo(host::Session& session);  // throws if the image has stopp
 
 // Runs `play`. Then each observer shows what it has not reported yet, even if `play` has failed. Throws the first
 // error.
-void run_observed(std::deque<RunObserver>& observers, const std::function<void()>& play);
+void run_with_observers(std::deque<RunObserver>& observers, const std::function<void()>& play);

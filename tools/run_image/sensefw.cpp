@@ -55,11 +55,11 @@ void start_light_sensor(host::SensingMachine& machine) {
 }
 
 // Returns the time until the device reports the new state.
-double seconds_until_worn(host::SensingMachine& machine, bool is_worn) {
+double seconds_until_wear_report(host::SensingMachine& machine, bool is_worn) {
   constexpr soc::Time kTimeout = 20 * soc::kSecond;
   bool is_reported = false;
   machine.host.on_report = [&](const host::SensingReport& report) {
-    const auto contact = host::report_as<SkinContactReport>(report, kFerrane);
+    const auto contact = host::decode_report<SkinContactReport>(report, kFerrane);
     is_reported |= contact && contact->result == is_worn;
   };
   const soc::Time start = machine.chip.now();
@@ -71,9 +71,9 @@ double seconds_until_worn(host::SensingMachine& machine, bool is_worn) {
 void show_skin_contact(host::SensingMachine& machine) {
   start_light_sensor(machine);
   ignore(machine.host.set(kFerrane, kDeviceModeReportId, {1}).status);
-  const double until_on = seconds_until_worn(machine, true);
+  const double until_on = seconds_until_wear_report(machine, true);
   const double worn = std::exchange(machine.skin.reflectance, 0);
-  const double until_off = seconds_until_worn(machine, false);
+  const double until_off = seconds_until_wear_report(machine, false);
   machine.skin.reflectance = worn;
   std::cout << print(
       "The host hears after %.1f seconds that the watch is worn, and %.1f seconds after it was taken off.\n",

@@ -31,7 +31,7 @@ void run_watch(const RunOptions& options) {
           image + " cannot run beside the other images: a watch has hubfw, one sensing image and dispfw");
   std::deque<RunObserver> observers;
   for (host::Machine* const machine : all) observers.emplace_back(*machine, options, name_of(machine));
-  run_observed(observers, [&] {
+  run_with_observers(observers, [&] {
     watch.boot();
     watch.run_for(options.seconds * soc::kSecond);
     for (RunObserver& observer : observers) observer.prepare_for_scenes();

@@ -14,8 +14,14 @@ enum class AVClass : u8 {
   control_interface,
   control_service,
 };
-enum AVLevel : u32 { kAvError = 3, kAvWarning = 4, kAvNotice = 5, kAvInfo = 6, kAvDebug = 7 };
-enum AVSubject : u32 { kAvLinks = 0, kAvLifecycle = 3, kAvSetters = 5, kAvElements = 6, kAvLinkUpdates = 7 };
+enum AVLogLevel : u32 { kAvError = 3, kAvWarning = 4, kAvNotice = 5, kAvInfo = 6, kAvDebug = 7 };
+enum AVLogSubject : u32 {
+  kAvLinks = 0,
+  kAvLifecycle = 3,
+  kAvSetters = 5,
+  kAvSinkElements = 6,
+  kAvLinkUpdates = 7
+};
 
 u32 getLogLevel(AVClass kind);
 u32 getLogMask(AVClass kind);
@@ -31,7 +37,7 @@ class AVLogSettings {
     mask_ = getLogMask(kind);
   }
   bool is_enabled(u32 level) const { return level_ >= level; }
-  bool logs_details(AVSubject subject) const { return level_ >= kAvDebug && mask_ >> subject & 1; }
+  bool logs_details(AVLogSubject subject) const { return level_ >= kAvDebug && mask_ >> subject & 1; }
 
  private:
   u32 level_ = 0, mask_ = 0;

@@ -108,7 +108,7 @@ const char* PYXAV::direction_name(u32 direction) {
   constexpr const char* kNames[] = {"Upstream", "Intermediate", "Downstream", "All"};
   return name_of(kNames, direction);
 }
-const char* PYXAV::role_name(u32 mode) {
+const char* PYXAV::link_mode_name(u32 mode) {
   constexpr const char* kNames[] = {"Master", "Capture", nullptr, "Slave"};
   return name_of(kNames, mode);
 }

@@ -36,6 +36,6 @@ const char* link_type_name(u32 transport);
 const char* element_kind_name(u32 kind);
 const char* location_name(u32 location);
 const char* direction_name(u32 direction);
-const char* role_name(u32 mode);
+const char* link_mode_name(u32 mode);
 const char* axis_name(u32 axis);
 }  // namespace PYXAV

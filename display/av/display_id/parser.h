@@ -66,12 +66,12 @@ struct Product {
 };
 
 struct Tile {
-  struct AxisPair {
+  struct AxisValues {
     u32 across, down;
   };
   bool has_single_enclosure, has_bezels;
   u32 behaviour_of_several, behaviour_of_one;
-  AxisPair tiles, location, size;
+  AxisValues tiles, location, size;
   std::array<u16, 4> bezels;
   std::array<u8, 3> vendor;
   u32 product, serial;

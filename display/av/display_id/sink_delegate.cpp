@@ -117,7 +117,7 @@ void SinkDelegate::parserDidParseTimingCode(const Section& section, u32 code,
     LOG_DISPLAY_ID("delegate: wrong timing code type <%d>", number);
     return;
   }
-  const auto monitors = monitor_timings();
+  const auto monitors = standard_monitor_timings();
   TimingRecord record{};
   if (type == Type::dmt && code && code <= monitors.size()) record = timing_record(monitors[code - 1]);
   if (type == Type::cea) record = television_timing(code);
@@ -184,8 +184,8 @@ void SinkDelegate::parserDidParseTiledDisplayTopologyDataBlock(const Block& bloc
                                                                const DisplayID::Tile& tile) {
   constexpr u8 kFirstVersion = 18;
   constexpr u32 kFillsDisplay = 2;
-  const auto pair = [](const DisplayID::Tile::AxisPair& its) {
-    return SinkTopology::AxisPair{its.across, its.down};
+  const auto pair = [](const DisplayID::Tile::AxisValues& its) {
+    return SinkTopology::AxisValues{its.across, its.down};
   };
   LOG_DISPLAY_ID(
       "delegate: tiled topology %s: enclosure %d bezels %d behaviour %u/%u tiles %ux%u at %u,%u size %ux%u",

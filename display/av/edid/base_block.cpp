@@ -98,7 +98,7 @@ void parse_video_interface(SinkDescription& data, u8 type) {
 void parse_colour_formats(PYXAVSink& sink, u8 input, u8 feature) {
   SinkDescription& data = sink.data;
   const bool is_digital = input & 0x80, is_srgb = feature & 0x04;
-  SINK_DETAIL(sink, kAvElements, "processEDIDBase",
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDBase",
               "videoInputDef=0x%02x feature=0x%02x digitalVideoInterface=%s", input, feature,
               is_digital ? "YES" : "NO");
   for (ColourCapabilities* const each : {&data.base, &data.cea})
@@ -144,7 +144,7 @@ u32 parse_gamma(u8 value) {
 void processEDIDBase(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kShowsBorders = 2, kStandardCodes = 16, kDescriptors = 4, kMonitor = 1;
   SinkDescription& data = sink.data;
-  SINK_DETAIL(sink, kAvElements, "processEDIDBase", "Processing base EDID");
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDBase", "Processing base EDID");
   data.edid_version = block[18];
   data.edid_revision = block[19];
   data.base.scan = data.cea.scan = kShowsBorders;

@@ -11,7 +11,7 @@ void add_detailed_timing(PYXAVSink& sink, EdidDescriptor descriptor, u32 standar
   const auto timing = PYXAVVideoTimingElement::initWithDetailedTiming(descriptor, standard_type);
   if (!timing) return;
   timing->setPreferred(is_preferred, sink.data.prefers_native ? kNative : kPreferred);
-  SINK_DETAIL(sink, kAvElements, "processEDIDDetailed", "Adding %sdetailed timing for %d x %d @ %d%s",
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDDetailed", "Adding %sdetailed timing for %d x %d @ %d%s",
               is_preferred ? "preferred " : "", timing->active(0), timing->active(1),
               timing->preciseSyncRate(1) >> 16, timing->isInterlaced() ? "i" : "p");
   sink.addElement(timing);

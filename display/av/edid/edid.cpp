@@ -38,7 +38,7 @@ IoStatus read_block(PYXAVSink& sink, u32 index, Block& block) {
         SINK_LOG(sink, kAvError, "copyEDID",
                  "EDID had bad checksum blockID=%d checksum=0x%02x retry_count=%u", index,
                  std::accumulate(block.begin(), block.end(), 0u) & 0xFF, attempt);
-        if (sink.log.logs_details(kAvElements))
+        if (sink.log.logs_details(kAvSinkElements))
           __PYXAVLogMessage(sink.port.object(), "copyEDID", block.data(), kBlockSize,
                             "EDID block %d:", index);
         block[0] = 0;
@@ -109,10 +109,10 @@ void process_blocks(PYXAVSink& sink) {
   assume_dvi(sink, blocks);
   for (std::size_t at = 0; at + kBlockSize <= blocks.size(); at += kBlockSize) {
     const EdidBlock block(blocks.data() + at, kBlockSize);
-    if (sink.log.logs_details(kAvElements))
+    if (sink.log.logs_details(kAvSinkElements))
       __PYXAVLogMessage(sink.port.object(), "processEDID", block.data(), kBlockSize, "Processing EDID:");
     process_block(sink, block);
-    SINK_DETAIL(sink, kAvElements, "processEDID", "Processed EDID offset %d", static_cast<int>(at));
+    SINK_DETAIL(sink, kAvSinkElements, "processEDID", "Processed EDID offset %d", static_cast<int>(at));
   }
 
   const bool is_legacy =
@@ -130,7 +130,7 @@ void process_blocks(PYXAVSink& sink) {
 void publish_native_size(PYXAVSink& sink) {
   SinkDescription& data = sink.data;
   if (!data.native_width || !data.native_height) {
-    SINK_DETAIL(sink, kAvElements, "processEDID",
+    SINK_DETAIL(sink, kAvSinkElements, "processEDID",
                 "%s%snative format dimensions not available, using preferred mode",
                 data.native_width ? "" : "H ", data.native_height ? "" : "V ");
     u32 best = 0;

@@ -7,7 +7,7 @@
 // does not fit in the block.
 void process_timing_extension(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kMonitor = 1, kLastDescriptor = 104;
-  SINK_DETAIL(sink, kAvElements, "processEDID", "Processing VTB Extension");
+  SINK_DETAIL(sink, kAvSinkElements, "processEDID", "Processing VTB Extension");
   if (block[1] != 1) return;
   u32 descriptors = block[2];
   const u32 cvt_bytes = block[3] * 3u, standard_bytes = block[4] * 2u;
@@ -24,7 +24,7 @@ void process_timing_extension(PYXAVSink& sink, EdidBlock block) {
 void process_display_interface_extension(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kMegahertz = 1'000'000, kOther = 5;
   enum Interface : u8 { kDvi = 2, kDviDual = 3, kDviHighColour = 4, kDviConsumerElectronics = 5 };
-  SINK_DETAIL(sink, kAvElements, "processEDID", "Processing DI-EXT");
+  SINK_DETAIL(sink, kAvSinkElements, "processEDID", "Processing DI-EXT");
   SinkDescription& data = sink.data;
   u32 links = 1;
   switch (block[2]) {

@@ -17,7 +17,7 @@ void for_each_supported_timing(PYXAVSink& sink, std::span<const u8> bytes,
                                std::span<const SizeAndRate> timings, Action action) {
   for (u32 i = 0; i < timings.size(); ++i) {
     if (!(bytes[i / 8] >> i % 8 & 1) || !timings[i].width) continue;
-    SINK_DETAIL(sink, kAvElements, "processEDID", "index=%d", i);
+    SINK_DETAIL(sink, kAvSinkElements, "processEDID", "index=%d", i);
     action(timings[i]);
   }
 }
@@ -28,8 +28,8 @@ Timing::Standard supported_timing_formula(const SinkDescription& data) {
 
 void add(PYXAVSink& sink, const char* kind, const Ref<Timing>& timing) {
   if (!timing) return;
-  SINK_DETAIL(sink, kAvElements, "processEDID", "Adding %s timing for %d x %d @ %d", kind, timing->active(0),
-              timing->active(1), timing->preciseSyncRate(1) >> 16);
+  SINK_DETAIL(sink, kAvSinkElements, "processEDID", "Adding %s timing for %d x %d @ %d", kind,
+              timing->active(0), timing->active(1), timing->preciseSyncRate(1) >> 16);
   sink.addElement(timing);
 }
 
@@ -72,7 +72,7 @@ void add_established_timings(PYXAVSink& sink, std::span<const u8, 3> bits) {
                                                {},
                                                {},
                                                {1152, 870, 75}};
-  SINK_DETAIL(sink, kAvElements, "processEDID", "established=%02x established1=%02x established2=%02x",
+  SINK_DETAIL(sink, kAvSinkElements, "processEDID", "established=%02x established1=%02x established2=%02x",
               bits[0], bits[1], bits[2]);
   for_each_supported_timing(sink, bits, kTimings, [&](const SizeAndRate& timing) {
     add_dmt_or_formula_timing(sink, "established", Timing::Source::established, timing.width, timing.height,
@@ -86,7 +86,7 @@ void add_standard_timings(PYXAVSink& sink, std::span<const u8> codes) {
   for (u32 i = 0; i + 1 < codes.size(); i += 2) {
     const u8 size = codes[i], rate = codes[i + 1];
     if (size == kUnused && rate == kUnused) continue;
-    SINK_DETAIL(sink, kAvElements, "processEDID", "timingID=0x%04x", size | rate << 8);
+    SINK_DETAIL(sink, kAvSinkElements, "processEDID", "timingID=0x%04x", size | rate << 8);
     const u32 width = (size + 31u) * 8;
     const auto& shape = kShapes[rate >> 6];
     add_dmt_or_formula_timing(sink, "standard", Timing::Source::standard_code, width,
@@ -160,7 +160,7 @@ void add_established_timings_3(PYXAVSink& sink, std::span<const u8, 6> bits) {
                                                {1920, 1440, 60},
                                                {1920, 1200, 85},
                                                {1920, 1200, 75}};
-  SINK_DETAIL(sink, kAvElements, "processEDIDDetailed",
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDDetailed",
               "established=%02x established1=%02x established2=%02x established3=%02x established4=%02x "
               "established5=%02x",
               bits[0], bits[1], bits[2], bits[3], bits[4], bits[5]);

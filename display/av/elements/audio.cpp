@@ -8,10 +8,10 @@ namespace {
 constexpr u32 kStereoChannelCount = 2, kDefaultSampleSize = 16, kDefaultSampleRate = 48'000;
 
 // Returns whether the format is sent over the link at a higher sample rate than its own.
-bool has_higher_link_sample_rate(u32 format) { return format >= kAvEac3 && format <= kAvAtmosMat21; }
+bool exceeds_own_sample_rate_on_link(u32 format) { return format >= kAvEac3 && format <= kAvAtmosMat21; }
 
 u32 default_channel_count(const AudioLinkData& link) {
-  if (has_higher_link_sample_rate(link.format)) return 8;
+  if (exceeds_own_sample_rate_on_link(link.format)) return 8;
   if (link.format == kAvLinearPcm) return link.channels;
   return link.format == kAvAc3 ? 6 : 0;
 }
@@ -21,7 +21,7 @@ u32 default_channel_count(const AudioLinkData& link) {
 u32 link_sample_rate(u32 format, u32 rate) {
   constexpr u32 kMaxRate = 0x3FFF'FFFF;
   constexpr u32 kHighest = 768'000, kHighestOfDiscs = 705'600;
-  if (!has_higher_link_sample_rate(format)) return rate;
+  if (!exceeds_own_sample_rate_on_link(format)) return rate;
   if (format < kAvTrueHdMat1) return (rate & kMaxRate) * 4;
   switch (rate) {
     case 48'000:
@@ -39,7 +39,7 @@ Ref<PYXAVAudioElement> PYXAVAudioElement::createAudioElement(const AudioLinkData
                                                              u32 max_channels, bool is_virtual) {
   if (!max_channels) max_channels = default_channel_count(link);
   if (!stream_rate)
-    stream_rate = has_higher_link_sample_rate(link.format) ? link.sample_rate / 4 : link.sample_rate;
+    stream_rate = exceeds_own_sample_rate_on_link(link.format) ? link.sample_rate / 4 : link.sample_rate;
   auto element = make<PYXAVAudioElement>(link, stream_rate, max_channels);
   element->set_virtual(is_virtual);
   return element;
@@ -70,10 +70,10 @@ Ref<ZLKArray> PYXAVAudioElement::createBasicAudioElements(bool is_virtual) {
 }
 
 Ref<ZLKArray> PYXAVAudioElement::createVirtualCompressedAudio(u32 format) {
-  if (format != kAvAc3 && !has_higher_link_sample_rate(format)) return nullptr;
+  if (format != kAvAc3 && !exceeds_own_sample_rate_on_link(format)) return nullptr;
   auto elements = ZLKArray::create();
   elements->setObject(createCompressedAudioElement(
-      format, kDefaultSampleRate, has_higher_link_sample_rate(format) ? 8 : 6, /*is_virtual=*/true));
+      format, kDefaultSampleRate, exceeds_own_sample_rate_on_link(format) ? 8 : 6, /*is_virtual=*/true));
   return elements;
 }
 

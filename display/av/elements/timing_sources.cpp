@@ -117,8 +117,8 @@ Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initDownstream(const PYXAV
 // not count.
 bool PYXAVVideoTimingElement::isCEATiming() const {
   if (origin_.cea_short_id) return origin_.cea_short_id > 1;
-  for (u32 code = 1; code <= television_timings().size(); ++code) {
-    const StandardTiming& timing = television_timings()[code - 1];
+  for (u32 code = 1; code <= standard_television_timings().size(); ++code) {
+    const StandardTiming& timing = standard_television_timings()[code - 1];
     const bool is_interlaced = timing.flags & StandardTiming::kInterlaced;
     if (timing.across.active == axis(0).active && timing.down.active == axis(1).active &&
         timing.rate == syncRate(1) >> 16 && is_interlaced == isInterlaced() &&

@@ -4,15 +4,15 @@
 
 // The record of a link command contains the link, then the direction, then the status.
 template <typename Link>
-constexpr u32 kDirectionRecordSlot = sizeof(Link) / AVRecord::kSlotSize;
+constexpr u32 kLinkDirectionRecordSlot = sizeof(Link) / AVRecord::kSlotSize;
 template <typename Link>
-constexpr u32 kStatusRecordSlot = kDirectionRecordSlot<Link> + 1;
+constexpr u32 kStatusRecordSlot = kLinkDirectionRecordSlot<Link> + 1;
 
 template <typename Interface, typename Link>
 void execute_link_command(IoStatus (Interface::*step)(const Link& link, u32 direction),
                           const PYXAVEPClient& client, AVRecord& record) {
   auto& interface = static_cast<Interface&>(client.owner());
-  const u8 direction = record.get<u8>(kDirectionRecordSlot<Link>);
+  const u8 direction = record.get<u8>(kLinkDirectionRecordSlot<Link>);
   record.set(kStatusRecordSlot<Link>, (interface.*step)(record.get<Link>(0), direction));
 }
 template <auto step>

@@ -18,8 +18,8 @@ void LinkDataPerDirection::reset(u64 fields, u32 direction) {
   link.compression = {};
   if (fields == kTimingFieldsMask) {
     link.timing = {};
-    link.flags &= static_cast<u8>(~VideoLinkData::kVariableRate);
-    fields |= field_bit(kHasVariableRateField);
+    link.flags &= static_cast<u8>(~VideoLinkData::kVariableRefreshRate);
+    fields |= field_bit(kHasVariableRefreshRateField);
   } else {
     link.colour = {};
   }
@@ -87,14 +87,14 @@ void LinkDataPerDirection::set(TimingAxisField field, u32 axis, u32 value, u32 d
       field_bit((axis ? kVerticalTotalField : kHorizontalTotalField) + static_cast<u8>(field));
   switch (field) {
     case TimingAxisField::polarity: return;
-    case TimingAxisField::rate: set_rate(axis, value, timing); return;
+    case TimingAxisField::rate: set_axis_rate(axis, value, timing); return;
     case TimingAxisField::total:
     case TimingAxisField::pixel_repetition: PYXAV::computeTimingRates(timing); return;
     default: PYXAV::completeTimingTotals(timing); return;
   }
 }
 
-void LinkDataPerDirection::set_rate(u32 axis, u32 rate, TimingRecord& timing) {
+void LinkDataPerDirection::set_axis_rate(u32 axis, u32 rate, TimingRecord& timing) {
   constexpr u32 kKilo = 1000, kHalf = 0x8000;
   auto& [horizontal, vertical] = timing.axes;
   const u64 line = (horizontal.pixel_repetition + 1) * horizontal.total;
@@ -145,5 +145,6 @@ u32 LinkDataPerDirection::get(ColourField field, u32 direction) const {
 void LinkDataPerDirection::set_flag(VideoLinkData::Flag flag, bool on, u32 direction) {
   u8& flags = video(direction).flags;
   flags = static_cast<u8>(on ? flags | flag : flags & ~flag);
-  mark_specified(flag == VideoLinkData::kCompressed ? kIsCompressedField : kHasVariableRateField, direction);
+  mark_specified(flag == VideoLinkData::kCompressed ? kIsCompressedField : kHasVariableRefreshRateField,
+                 direction);
 }

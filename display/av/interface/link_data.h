@@ -47,7 +47,7 @@ class LinkDataPerDirection {
  private:
   VideoLinkData& video(u32 direction) { return records_[direction].video; }
   static u32 TimingAxis::*field_member(TimingAxisField field);
-  void set_rate(u32 axis, u32 rate, TimingRecord& timing);
+  void set_axis_rate(u32 axis, u32 rate, TimingRecord& timing);
   void reset(u64 fields, u32 direction);
 
   std::array<LinkRecord, kAvDirectionCount> records_{};

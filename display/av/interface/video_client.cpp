@@ -4,7 +4,7 @@
 #include "display/av/interface/video_interface.h"
 
 namespace {
-constexpr u32 kVideoDirectionRecordSlot = kDirectionRecordSlot<VideoLinkData>,
+constexpr u32 kVideoDirectionRecordSlot = kLinkDirectionRecordSlot<VideoLinkData>,
               kVideoStatusRecordSlot = kStatusRecordSlot<VideoLinkData>;
 
 template <auto step>

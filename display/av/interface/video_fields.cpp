@@ -45,7 +45,7 @@ std::array<u8, 128> PYXAVAbstractVideoInterface::dscParameters(u32 direction) co
 
 IoStatus PYXAVAbstractVideoInterface::setLinkMode(u8 mode, u32 direction) {
   if (direction >= kAvDirectionCount) return IoStatus::bad_argument;
-  AV_DETAIL(kAvSetters, "setLinkMode", "Setting link mode = %s", PYXAV::role_name(mode));
+  AV_DETAIL(kAvSetters, "setLinkMode", "Setting link mode = %s", PYXAV::link_mode_name(mode));
   links_.record(direction).video.mode = mode;
   return IoStatus::ok;
 }
@@ -65,7 +65,7 @@ IoStatus PYXAVAbstractVideoInterface::setRequiresDSC(bool on, u32 direction) {
 IoStatus PYXAVAbstractVideoInterface::setRequiresVariableRefreshRate(bool on, u32 direction) {
   if (direction >= kAvDirectionCount) return IoStatus::bad_argument;
   AV_DETAIL(kAvSetters, "setRequiresVariableRefreshRate", "Setting options.vrr = %s", on ? "YES" : "NO");
-  links_.set_flag(VideoLinkData::kVariableRate, on, direction);
+  links_.set_flag(VideoLinkData::kVariableRefreshRate, on, direction);
   return IoStatus::ok;
 }
 IoStatus PYXAVAbstractVideoInterface::setDSCBitsPerPixel(u16 sixteenths, u32 direction) {

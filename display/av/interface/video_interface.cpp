@@ -177,7 +177,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
 // If a display consists of several tiles, writes the number of the tile to the link identifier.
 void PYXAVAbstractVideoInterface::set_tile_number(VideoLinkData& link) const {
   const SinkTopology* const tiles = getTileRecord();
-  const SinkTopology::AxisPair* const location = getTileLocation();
+  const SinkTopology::AxisValues* const location = getTileLocation();
   if (!tiles || !location) return;
   const u32 number = location->across + tiles->tiles.across * location->down;
   link.id = (link.id & ~VideoLinkData::kLinkId) | (number & VideoLinkData::kLinkId);

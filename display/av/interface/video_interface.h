@@ -129,7 +129,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   }
   // Returns null if the picture is not tiled.
   const SinkTopology* getTileRecord() const { return service_->getTileRecord(); }
-  const SinkTopology::AxisPair* getTileLocation() const {
+  const SinkTopology::AxisValues* getTileLocation() const {
     const SinkTopology* const tiles = getTileRecord();
     return tiles ? &tiles->location : nullptr;
   }

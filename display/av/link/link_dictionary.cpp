@@ -61,12 +61,12 @@ Ref<ZLKDictionary> PYXAV::videoLinkDictionary(const VideoLinkData& link) {
   const auto dictionary = ZLKDictionary::create();
   ZLKDictionary* const to = dictionary.get();
   setDictionaryNumber(to, "LinkID", link.id & VideoLinkData::kLinkId);
-  setDictionaryString(to, "Mode", role_name(link.mode));
+  setDictionaryString(to, "Mode", link_mode_name(link.mode));
   setDictionaryBoolean(to, "IsMirroring", link.mode == kAvCapture);
   dictionary->setObject("Color", colour_dictionary(link.colour));
   dictionary->setObject("Timing", timing_dictionary(link.timing));
   setDictionaryBoolean(to, "DSCEnabled", link.flags & VideoLinkData::kCompressed);
-  setDictionaryBoolean(to, "VRREnabled", link.flags & VideoLinkData::kVariableRate);
+  setDictionaryBoolean(to, "VRREnabled", link.flags & VideoLinkData::kVariableRefreshRate);
   setDictionaryNumber(to, "DSCBitsPerPixel", link.bits_per_pixel * kSixteenths);
   setDictionaryData(to, "DSCParameters", link.compression.data(), sizeof link.compression);
   return dictionary;

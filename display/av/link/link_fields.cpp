@@ -15,7 +15,7 @@ constexpr u8 kTimingAxesOffset = kTimingOffset + offsetof(TimingRecord, axes);
 constexpr FieldOffset kFieldOffsets[] = {
     {kLinkModeField, 0, 0xFF},
     {kIsCompressedField, 0, VideoLinkData::kCompressed << 8},
-    {kHasVariableRateField, 0, VideoLinkData::kVariableRate << 8},
+    {kHasVariableRefreshRateField, 0, VideoLinkData::kVariableRefreshRate << 8},
     {kTestModeField, offsetof(VideoLinkData, test_mode)},
     {kColourDepthField, kColourOffset + offsetof(ColourRecord, depth)},
     {kPixelEncodingField, kColourOffset + offsetof(ColourRecord, encoding)},

@@ -26,7 +26,7 @@ enum VideoLinkField : u8 {
   kAspectRatioField = 30,
   kScanField = 31,
   kIsInterlacedField = 32,
-  kHasVariableRateField = 33,
+  kHasVariableRefreshRateField = 33,
 };
 constexpr u64 field_bit(u32 field) { return u64{1} << field; }
 

@@ -35,7 +35,7 @@ struct ColourRecord {
 static_assert(sizeof(ColourRecord) == 32);
 
 struct VideoLinkData {
-  enum Flag : u8 { kCompressed = 1, kVariableRate = 2 };
+  enum Flag : u8 { kCompressed = 1, kVariableRefreshRate = 2 };
   static constexpr u32 kLinkId = 0xFFF;
 
   u8 mode;

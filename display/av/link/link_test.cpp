@@ -53,8 +53,8 @@ TEST(AVLink, ReportsFieldsThatDifferBetweenTwoLinks) {
   };
   EXPECT_EQ(changes_of([](auto&) {}), 0u);
   EXPECT_EQ(changes_of([](auto& it) { it.compression[127] = 1; }), 0x400u);
-  EXPECT_EQ(changes_of([](auto& it) { it.mode = 3, it.flags = VideoLinkData::kVariableRate; }),
-            field_bit(kLinkModeField) | field_bit(kHasVariableRateField));
+  EXPECT_EQ(changes_of([](auto& it) { it.mode = 3, it.flags = VideoLinkData::kVariableRefreshRate; }),
+            field_bit(kLinkModeField) | field_bit(kHasVariableRefreshRateField));
   EXPECT_EQ(
       changes_of([](auto& it) { it.timing.axes[0].active = 1, it.timing.axes[1].pixel_repetition = 1; }),
       field_bit(14) | field_bit(28));

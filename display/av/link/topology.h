@@ -7,7 +7,7 @@
 struct SinkTopology {
   enum Flag : u32 { kEnumerated = 1, kTiled = 2 };
   enum TileFlag : u32 { kSingleEnclosure = 1, kHasBezels = 2, kFillsDisplayAlone = 4 };
-  struct AxisPair {
+  struct AxisValues {
     u32 across, down;
   };
   static constexpr u32 kNoVendor = 0xFF'FFFF;
@@ -17,7 +17,7 @@ struct SinkTopology {
   u32 vendor = kNoVendor;
   u16 product = 0, unused = 0;
   u32 serial = 0;
-  AxisPair tile_size{}, tiles{}, size{}, location{};
+  AxisValues tile_size{}, tiles{}, size{}, location{};
   u32 unused2 = 0;
 
   bool is_tiled() const { return flags & kTiled; }

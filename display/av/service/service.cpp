@@ -119,7 +119,7 @@ IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
       if (status != IoStatus::ok) {
-        AV_DETAIL(kAvElements, "validateLink", format, rate, limit);
+        AV_DETAIL(kAvSinkElements, "validateLink", format, rate, limit);
         return status;
       }
 #pragma GCC diagnostic pop
@@ -127,14 +127,14 @@ IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options
     const IoStatus status = validateLinkHook(link, direction, options);
     if (status != IoStatus::ok || direction != kAvUpstream) return status;
     const IoStatus answer = device_->validateLink(link);
-    if (answer != IoStatus::ok) AV_DETAIL(kAvElements, "validateLink", "device validateLink failed");
+    if (answer != IoStatus::ok) AV_DETAIL(kAvSinkElements, "validateLink", "device validateLink failed");
     return answer;
   };
   const IoStatus status = validate();
   if (link.kind == kAvVideo) {
     const TimingRecord& timing = link.video.timing;
     const u32 rate = timing.axes[1].rate;
-    AV_DETAIL(kAvElements, "validateLink",
+    AV_DETAIL(kAvSinkElements, "validateLink",
               "ret=0x%08x source=%s %ux%u%c%d.%04uHz pixelRate=%d depth=%d encoding=[%s] maxTMDSClock=%d "
               "maxTMDSCharacterRate=%d",
               static_cast<u32>(status), PYXAV::direction_name(direction), timing.axes[0].active,
@@ -147,7 +147,7 @@ IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options
 }
 
 CompressionCapabilities PYXAVService::getDSCCapabilities(bool default_only) const {
-  return default_only ? CompressionCapabilities{} : device_->getDSCCapabilities(PYXAVDevice::Side::both);
+  return default_only ? CompressionCapabilities{} : device_->getDSCCapabilities(PYXAVDevice::LinkEnd::both);
 }
 
 // --- I2C and info frames ---------------------------------------------------------------------------------------------

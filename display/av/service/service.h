@@ -126,7 +126,7 @@ class PYXAVService : public SharedLinkService,
   IoStatus addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictionary> properties);
   Ref<PYXAVInterface> createVideoInterface() const;
   Ref<PYXAVInterface> createAudioInterface() const;  // null if the display has no audio
-  bool usesSliceVideoInterface() const { return getTileRecord() && device_->has_link_per_slice(); }
+  bool usesSliceVideoInterface() const { return getTileRecord() && device_->has_link_per_picture_slice(); }
   PYXAVDevice& device() const { return *device_; }
 
   // Features that only HDMI transmitters support

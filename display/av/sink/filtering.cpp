@@ -60,7 +60,7 @@ bool PYXAVSink::allColorModesValid(const PYXAVVideoTimingElement& timing, const 
 void PYXAVSink::filter_timings() {
   List<PYXAVVideoTimingElement> kept;
   const auto add = [&](const Ref<PYXAVVideoTimingElement>& timing) {
-    SINK_DETAIL(*this, kAvElements, "copyFilteredVideoTimingElements", "Added %llu",
+    SINK_DETAIL(*this, kAvSinkElements, "copyFilteredVideoTimingElements", "Added %llu",
                 static_cast<unsigned long long>(timing->id()));
     kept.push_back(timing);
   };
@@ -83,7 +83,7 @@ void PYXAVSink::filter_timings() {
     }
     if (worse.isPreferred()) better.setPreferred(true, 0);
     if (!replaces) continue;
-    SINK_DETAIL(*this, kAvElements, "copyFilteredVideoTimingElements", "Replaced %llu with %llu",
+    SINK_DETAIL(*this, kAvSinkElements, "copyFilteredVideoTimingElements", "Replaced %llu with %llu",
                 static_cast<unsigned long long>((*found)->id()),
                 static_cast<unsigned long long>(timing->id()));
     *found = timing;

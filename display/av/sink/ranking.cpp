@@ -78,7 +78,7 @@ void PYXAVSink::rank(PYXAVVideoTimingElement& timing) {
     promote(kDescriptorTiming);
   }
   timing.setScore(flags);
-  SINK_DETAIL(*this, kAvElements, "processTimingElement",
+  SINK_DETAIL(*this, kAvSinkElements, "processTimingElement",
               "Processing (%llu) %dx%d@%d%s score=%d matchingRate=%d matchingAspect=%d matchingDimension=%d "
               "matchingITTimingSource=%d greaterPixelClock=%d",
               static_cast<unsigned long long>(timing.id()), timing.active(0), timing.active(1),

@@ -17,7 +17,7 @@ void PYXAVSink::addElements(const ZLKArray& elements) {
 void PYXAVSink::addElement(const Ref<PYXAVElement>& element) {
   if (!element) return;
   if (containsElement(*element)) {
-    SINK_DETAIL(*this, kAvElements, "addElement", "not adding existing element <%s:%p>.",
+    SINK_DETAIL(*this, kAvSinkElements, "addElement", "not adding existing element <%s:%p>.",
                 element->class_name(), static_cast<void*>(element.get()));
     return;
   }
@@ -27,7 +27,7 @@ void PYXAVSink::addElement(const Ref<PYXAVElement>& element) {
     if (timing->isPreferred()) preferred_timings->setObject(element);
     add_downstream_timing(*timing);
   } else if (const auto* const colour = _ZLKDynamicCast<PYXAVVideoColorElement>(element.get())) {
-    add_converted_colours(*colour);
+    add_colours_convertible_to_420(*colour);
   }
 }
 
@@ -42,14 +42,14 @@ void PYXAVSink::add_downstream_timing(PYXAVVideoTimingElement& timing) {
   upstream->setDownstream(downstream);
   addElement(upstream);
   downstream->set_id(upstream->id() + kOnTheWay);
-  SINK_DETAIL(*this, kAvElements, "addElement", "added timing ID %llu with downstream timingID %llu ",
+  SINK_DETAIL(*this, kAvSinkElements, "addElement", "added timing ID %llu with downstream timingID %llu ",
               static_cast<unsigned long long>(upstream->id()),
               static_cast<unsigned long long>(downstream->id()));
 }
 
 // Some links convert colours to 4:2:0 on the way to the display. For these, adds the colour modes that can be sent,
 // each with a reference to the 4:2:0 mode that the display receives.
-void PYXAVSink::add_converted_colours(const PYXAVVideoColorElement& colour) {
+void PYXAVSink::add_colours_convertible_to_420(const PYXAVVideoColorElement& colour) {
   const ColourRecord& last = colour.colorData();
   if (last.encoding != kEncoding420 || !port.supportsSource(kAvVideo, kAvDownstream)) return;
   const auto add = [&](u32 encoding, u32 depth) {

@@ -77,7 +77,7 @@ class PYXAVSink {
   };
 
   void add_downstream_timing(PYXAVVideoTimingElement& timing);
-  void add_converted_colours(const PYXAVVideoColorElement& colour);
+  void add_colours_convertible_to_420(const PYXAVVideoColorElement& colour);
   void enumerate_colours();
   void enumerateColorElements(u32 standard, const ColourCapabilities& abilities);
   void enumerate_dolby_vision();

@@ -29,11 +29,11 @@ bool PYXAVSink::validateVideoMode(const PYXAVVideoTimingElement& timing, const P
   record.video.colour = colour.colorData();
   record.video.timing = timing.timingData();
   const auto mark = [](bool holds, const char* text) { return holds ? text : ""; };
-  SINK_DETAIL(*this, kAvElements, "validateVideoMode", "Validating %s timing ID=%llu%s%s color ID=%llu%s%s",
-              PYXAV::direction_name(direction), static_cast<unsigned long long>(timing.id()),
-              mark(timing.is_virtual(), "V"), mark(timing.hasDownstream(), "C"),
-              static_cast<unsigned long long>(colour.id()), mark(colour.is_virtual(), "V"),
-              mark(colour.hasDownstream(), "C"));
+  SINK_DETAIL(*this, kAvSinkElements, "validateVideoMode",
+              "Validating %s timing ID=%llu%s%s color ID=%llu%s%s", PYXAV::direction_name(direction),
+              static_cast<unsigned long long>(timing.id()), mark(timing.is_virtual(), "V"),
+              mark(timing.hasDownstream(), "C"), static_cast<unsigned long long>(colour.id()),
+              mark(colour.is_virtual(), "V"), mark(colour.hasDownstream(), "C"));
   const bool leaves_out_sink =
       timing.is_virtual() || colour.is_virtual() || colour.hasDownstream() || timing.hasDownstream();
   if (port.validateLink(record, direction, leaves_out_sink ? kLeavesOutSink : 0) != IoStatus::ok)
@@ -81,7 +81,7 @@ bool PYXAVSink::can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVi
 }
 
 bool PYXAVSink::validateColorFormatConversion(const ColourRecord& from, const ColourRecord& to) const {
-  SINK_DETAIL(*this, kAvElements, "validateColorFormatConversion",
+  SINK_DETAIL(*this, kAvSinkElements, "validateColorFormatConversion",
               "Validating color format conversion using default implemantation that does not allow any "
               "conversion");
   return !(PYXAV::compareVideoLinkData({.colour = from}, {.colour = to}) & kColourFieldsMask);
@@ -96,7 +96,7 @@ void PYXAVSink::limit_dolby_vision(PYXAVVideoTimingElement& timing) {
   const bool is_slow = is_uhd && clock <= kSlow, is_fast = is_uhd && clock <= kFast;
   const bool is_beyond = !is_slow && (!data.dolby.supports_2160p60 || !is_fast);
   if (last.isInterlaced() || width <= kSmall || is_beyond) {
-    SINK_DETAIL(*this, kAvElements, "validateTimingElements",
+    SINK_DETAIL(*this, kAvSinkElements, "validateTimingElements",
                 "timing ID %u does not support standard Dolby Vision (%ux%u interlaced=%u, pixelClock=%u, "
                 "lte1280=%d lte2160p30Hz=%d lte2160p60Hz=%d Supports_2160p60Hz=%d, unsupported=%d)",
                 static_cast<u32>(timing.id()), width, height, last.isInterlaced(), clock, width <= kSmall,
@@ -124,7 +124,7 @@ void PYXAVSink::validateTimingElements() {
         used.push_back(colour);
       if (!fit.is_safe) PYXAV::appendNumber64(unsafe.get(), colour->id());
       if (!fit.is_compressed) continue;
-      SINK_DETAIL(*this, kAvElements, "validateTimingElements", "timing ID %llu colorID %llu require DSC",
+      SINK_DETAIL(*this, kAvSinkElements, "validateTimingElements", "timing ID %llu colorID %llu require DSC",
                   static_cast<unsigned long long>(timing->id()),
                   static_cast<unsigned long long>(colour->id()));
       PYXAV::appendNumber64(compressed.get(), colour->id());

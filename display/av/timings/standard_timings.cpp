@@ -41,7 +41,7 @@ constexpr auto kCvtTimings = [] {
 
 std::span<const StandardTiming> standard_timings_of(u32 table) {
   switch (static_cast<TimingTable>(table)) {
-    case TimingTable::dmt: return monitor_timings();
+    case TimingTable::dmt: return standard_monitor_timings();
     case TimingTable::gtf: return kGtfTimings;
     case TimingTable::cvt: return kCvtTimings;
   }
@@ -71,8 +71,8 @@ TimingRecord timing_record(const StandardTiming& timing) {
 }
 
 TimingRecord television_timing(u32 code) {
-  if (code == 0 || code > television_timings().size()) return {};
-  const StandardTiming& timing = television_timings()[code - 1];
+  if (code == 0 || code > standard_television_timings().size()) return {};
+  const StandardTiming& timing = standard_television_timings()[code - 1];
   TimingRecord record = timing_record(timing);
   constexpr u32 kSlowed = 6;  // Hz; multiples of this rate are reduced by 0.1 %
   if (timing.rate % kSlowed == 0 && record.axes[1].rate == u32{timing.rate} << 16) {

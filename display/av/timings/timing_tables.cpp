@@ -2,7 +2,7 @@
 
 using enum StandardTiming::Flag;
 
-std::span<const StandardTiming> monitor_timings() {
+std::span<const StandardTiming> standard_monitor_timings() {
   static constexpr StandardTiming kTimings[] = {
       {85, 31500, {640, 32, 64, 832}, {350, 32, 3, 445}, kPositiveHSync},
       {85, 31500, {640, 32, 64, 832}, {400, 1, 3, 445}, kPositiveVSync},
@@ -97,7 +97,7 @@ std::span<const StandardTiming> monitor_timings() {
 }
 
 // Vertical values count the lines of a whole frame, even if it is interlaced. Repeated pixels count once.
-std::span<const StandardTiming> television_timings() {
+std::span<const StandardTiming> standard_television_timings() {
   constexpr u8 k4x3 = 11, k16x9 = 15, k256x135 = 16, k64x27 = 17;
   static constexpr StandardTiming kTimings[] = {
       {60, 25175, {640, 16, 96, 800}, {480, 10, 2, 525}, 0, k4x3},

@@ -24,5 +24,5 @@ struct StandardTiming {
   u8 pixel_repetition = 0;
 };
 
-std::span<const StandardTiming> monitor_timings();     // defined by VESA
-std::span<const StandardTiming> television_timings();  // defined by CTA-861
+std::span<const StandardTiming> standard_monitor_timings();     // defined by VESA
+std::span<const StandardTiming> standard_television_timings();  // defined by CTA-861

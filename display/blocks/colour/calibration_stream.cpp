@@ -76,7 +76,7 @@ bool HuffmanDecoder::build_table(const std::array<int, kSymbolCount>& lengths, T
   }
   for (u32 symbol = 0; symbol < kSymbolCount; ++symbol) {
     const u32 length = static_cast<u32>(lengths[symbol]);
-    for (u32 rest = 0; rest < 1u << (kMaxLength - length); ++rest) {
+    for (u32 rest = 0; rest < 1u << (kMaxCodeLength - length); ++rest) {
       const u32 index = codes[symbol] + (rest << length);
       if (index >= table.size()) return false;
       table[index] = {static_cast<u8>(symbol), static_cast<u8>(length)};
@@ -111,7 +111,7 @@ bool HuffmanDecoder::decompress(std::span<const u8> stream, PanelResponseCurves&
 
   for (u32 row = kPlainRows; row < kPanelCurveEntryCount && !reader.failed(); ++row)
     for (auto& curve : curves) {
-      const Code code = table[reader.peek(kMaxLength)];
+      const Code code = table[reader.peek(kMaxCodeLength)];
       reader.take(code.length);
       const u32 expected = 2 * curve[row - 1] - curve[row - 2];
       curve[row] = static_cast<u16>(code.symbol == kEscape ? reader.take(kValueBits)

@@ -18,11 +18,11 @@ class HuffmanDecoder {
   static bool decompress(std::span<const u8> stream, PanelResponseCurves& curves);
 
  private:
-  static constexpr u32 kSymbolCount = 8, kMaxLength = 8;
+  static constexpr u32 kSymbolCount = 8, kMaxCodeLength = 8;
   struct Code {
     u8 symbol, length;
   };
-  using Table = std::array<Code, 1 << kMaxLength>;  // indexed by the next bits
+  using Table = std::array<Code, 1 << kMaxCodeLength>;  // indexed by the next bits
 
   static bool build_table(const std::array<int, kSymbolCount>& lengths, Table& table);
 };

@@ -25,7 +25,7 @@ constexpr LutLayout kDegammaLayout{.samples = 513,
                                    .full_scale = 0x3'FFFF,
                                    .output_bits = 18,
                                    .table_register = 0x7240C};
-constexpr u32 kDegammaFromCalibration = 1;  // value of CMDegammaMethod that selects the calibration
+constexpr u32 kCalibratedDegammaMethod = 1;  // value of CMDegammaMethod that selects the calibration
 constexpr ScreenColourSpace kWorkingSpace = kDisplayP3Space;
 }  // namespace
 
@@ -92,12 +92,13 @@ ColourMatrix UPBlock_ColorManager::compute_matrix() const {
 
 void UPBlock_ColorManager::program_tables(Control control) {
   if (control.encodes && gamma_changed_ && has_own_encoding()) write_gamma();
-  if (control.converts_signal && std::exchange(signal_matrix_changed_, false)) program_signal_matrix();
+  if (control.converts_signal && std::exchange(signal_matrix_changed_, false))
+    program_signal_conversion_matrix();
   if (control.decodes && std::exchange(degamma_changed_, false))
     program_lut(stream, degamma_curve(), kDegammaLayout);
 }
 
-void UPBlock_ColorManager::program_signal_matrix() {
+void UPBlock_ColorManager::program_signal_conversion_matrix() {
   ColourMatrix matrix;
   matrix.append_conversion(get_CSC(signal_conversion_));
   stream.write(SignalMatrix::offset, matrix.words({2, 21}, {4, 12}, {2, 21}));
@@ -109,7 +110,7 @@ void UPBlock_ColorManager::write_gamma() {
 }
 
 TransferCurve UPBlock_ColorManager::degamma_curve() const {
-  if (degamma_method_ == kDegammaFromCalibration) {
+  if (degamma_method_ == kCalibratedDegammaMethod) {
     if (TransferCurve curve = calibration_curve(calibration_)) return curve;
     log_error("%s: Failed to get the cprov lut\n", "compute_degamma");
   }

@@ -11,7 +11,7 @@ namespace GXV {
 
 class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, public TransferCurveClient {
  public:
-  UPBlock_ColorManager(PipeServices& pipe, const CalibrationProvider& calibration)
+  UPBlock_ColorManager(PipeServices& pipe, const CurveCalibrationProvider& calibration)
       : UPBlock(pipe), calibration_(calibration) {}
 
   bool did_boot() override;
@@ -65,11 +65,11 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   void on_matrix_changed(u32 index) override;
   void program_matrix(Control control);
   void program_tables(Control control);
-  void program_signal_matrix();
+  void program_signal_conversion_matrix();
   void write_gamma();
   TransferCurve degamma_curve() const;
 
-  const CalibrationProvider& calibration_;
+  const CurveCalibrationProvider& calibration_;
   const MatrixHandler* matrix_handler_ = nullptr;
   u32 output_scale_ = 100 << 16;
   Property<RuntimeProperty::blendOutCSCMethod> signal_conversion_{pipe.properties, *this, 0};

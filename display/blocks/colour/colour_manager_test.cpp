@@ -11,7 +11,7 @@ namespace {
 constexpr u32 kControl = 0x64004, kMatrix = 0x64014, kSignalMatrix = 0x65438, kGamma = 0x70000,
               kDegamma = 0x7240C;
 
-struct Calibration : CalibrationProvider {
+struct Calibration : CurveCalibrationProvider {
   Layout get_engamma_layout() const override { return {pairs, 3}; }
   bool fill_sample_positions(std::span<double> positions) const override {
     std::ranges::copy(std::array{0.0, 0.25, 1.0}, positions.begin());

@@ -185,7 +185,7 @@ void UPBlock_PRC_v2::reference_changed() {
   needs_encoding_ = true;
 }
 
-CalibrationProvider::Layout UPBlock_PRC_v2::get_engamma_layout() const {
+CurveCalibrationProvider::Layout UPBlock_PRC_v2::get_engamma_layout() const {
   return {kPanelEncodingKnots, kCurveWordCount};
 }
 

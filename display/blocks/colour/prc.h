@@ -12,7 +12,7 @@
 
 namespace GXV {
 
-class UPBlock_PRC_v2 final : public UPBlock, public TransferCurveClient, public CalibrationProvider {
+class UPBlock_PRC_v2 final : public UPBlock, public TransferCurveClient, public CurveCalibrationProvider {
  public:
   using UPBlock::UPBlock;
 

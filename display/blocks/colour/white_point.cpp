@@ -174,7 +174,7 @@ void UPBlock_WPC_UC::program_temperature_grid() {
 void UPBlock_WPC_UC::program_backlight() {
   const s32 last = panel_.backlight.table().keys().back();
   if (consume_change(kBacklightTable)) {
-    backlight_sampler_.set_step((static_cast<u32>(last) + 8) / 16);
+    backlight_sampler_.set_entry_spacing((static_cast<u32>(last) + 8) / 16);
     stream.write(kBacklightLutRegister, backlight_sampler_.sample(panel_.backlight.table()));
   }
   if (!consume_change(kBacklight)) return;

@@ -104,7 +104,7 @@ bool LayerColours::program_conversion(const LayerRegisters& registers, u32 conve
 // Returns the factor by which the surface's light is multiplied (16.16). PQ signals contain an absolute brightness, so
 // they are not scaled.
 u32 LayerColours::output_scale(const HostSurface& surface) const {
-  if (is_quantized(surface)) return kFullBrightness;
+  if (is_perceptually_quantized(surface)) return kFullBrightness;
   const float scale = dimming_factor() / surface.peak_to_white_ratio();
   return static_cast<u32>(std::max(scale, 0.0f) * kFullBrightness + 0.5f);
 }

@@ -8,7 +8,7 @@ namespace GXV {
 
 // Clockwise rotation or reflection of a layer. kMirrored exchanges left and right, kFlippedVertically exchanges top and
 // bottom.
-enum Rotation : u32 { kUpright, kRotated90, kRotated180, kRotated270, kMirrored, kFlippedVertically };
+enum LayerOrientation : u32 { kUpright, kRotated90, kRotated180, kRotated270, kMirrored, kFlippedVertically };
 
 constexpr bool is_quarter_turn(u32 rotation) { return rotation == kRotated90 || rotation == kRotated270; }
 

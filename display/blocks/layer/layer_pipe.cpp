@@ -89,7 +89,7 @@ GXVStatus UPBlock_GenPipe_v2::program_format_and_colours(const Layer& layer, con
   if (std::exchange(needs_captured_, false))
     for (u32 i = 0; i < kCapturedRegisterCount; ++i)
       registers_.write(kCapturedRegisterOffsets[i], {&captured_[i], 1});
-  program_edges(layer);
+  program_layer_edges(layer);
   const LayerControl control{layer_control(layer, format)};
   is_unscaled_ = control.is_unscaled;
   registers_.write_register_and_copy<LayerControlCopy>(control);
@@ -202,10 +202,11 @@ void UPBlock_GenPipe_v2::program_position(const Layer& layer, const PixelFormat&
   scaler_.program(registers_, settings);
 }
 
-void UPBlock_GenPipe_v2::program_edges(const Layer& layer) {
+void UPBlock_GenPipe_v2::program_layer_edges(const Layer& layer) {
   constexpr u8 kOrder[] = {1, 0, 3, 2, 4, 5, 6, 7};
   for (u32 i = 0; i < 4; ++i)
-    registers_.write(Edges(layer.edges[kOrder[2 * i]] & 0x3FF, layer.edges[kOrder[2 * i + 1]] & 0x3FF), i);
+    registers_.write(LayerEdges(layer.edges[kOrder[2 * i]] & 0x3FF, layer.edges[kOrder[2 * i + 1]] & 0x3FF),
+                     i);
 }
 
 }  // namespace GXV

@@ -55,7 +55,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   void program_plane_addresses(u64 address);
   void program_regions(const Layer& layer, LayerFormat word);
   void program_position(const Layer& layer, const PixelFormatDescriptor& format);
-  void program_edges(const Layer& layer);
+  void program_layer_edges(const Layer& layer);
 
   static constexpr u32 kCapturedRegisterCount = 5;
   static constexpr u32 kLayerOff = kSwapLayerCount, kUnknownLayer = kLayerOff + 1;

@@ -31,8 +31,8 @@ using SourceSize = HalfwordPairRegister<0x50070>;
 using SourceSpan = HalfwordPairRegister<0x50078>;  // width and x of the whole layer, not of a plane
 using DestinationOrigin = HalfwordPairRegister<0x5007C>;
 using DestinationSize = HalfwordPairRegister<0x50080>;
-using Edges =
-    HalfwordPairRegister<0x50084>;  // the first of four registers, each with two values of `Layer::edges`
+// The first of four registers, each with two values of `Layer::edges`
+using LayerEdges = HalfwordPairRegister<0x50084>;
 using RegionMask = WordRegister<0x50094>;
 using RegionOrigin = HalfwordPairRegister<0x50098>;
 using RegionSize = HalfwordPairRegister<0x500A8>;

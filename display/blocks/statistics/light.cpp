@@ -8,7 +8,7 @@
 namespace GXV {
 namespace {
 using FrameCounter = WordRegister<0x944D8>;
-constexpr u32 kEnabledWindowsRegister = 0x94008, kWindowStartsRegister = 0x94048,
+constexpr u32 kEnabledWindowsRegister = 0x94008, kWindowOriginsRegister = 0x94048,
               kWindowSizesRegister = 0x94088, kColourCoefficientsRegister = 0x940C8;
 constexpr u32 kBrightnessSumsLowRegister = 0x942D8,
               kBrightnessSumsHighRegister = 0x943D8;  // lower and upper parts of the sums, by channel
@@ -44,7 +44,7 @@ GXVStatus UPBlock_ALSS_v1::program_frame(const SwapRequest&, bool) {
     sizes[i] = (window.width & 0xFFFF) | window.height << 16;
   }
   stream.write(kEnabledWindowsRegister, enabled);
-  stream.write(kWindowStartsRegister, starts);
+  stream.write(kWindowOriginsRegister, starts);
   stream.write(kWindowSizesRegister, sizes);
   stream.write(kColourCoefficientsRegister, coefficients_);
   return GXV_OK;

@@ -9,8 +9,8 @@ u16 channel_light_loss(const BicParams& params, u32 history, u32 channel) {
 
 // Calculates a profile from the lowest or the highest value in each column, depending on `better`.
 template <typename Better>
-void fill_profile(const BicParams& params, const BicSamples& samples, u32 channel, std::span<u32> columns,
-                  Better better, BimStatistics::LossPercentiles& profile) {
+void fill_loss_percentiles(const BicParams& params, const BicSamples& samples, u32 channel,
+                           std::span<u32> columns, Better better, BimStatistics::LossPercentiles& profile) {
   std::copy_n(samples.first, samples.width, columns.begin());
   for (u32 y = 1; y < samples.height; ++y) {
     const u32* const row = samples.first + u64{y} * samples.stride;
@@ -32,8 +32,8 @@ void calculate_bim_statistics(const BicParams& params, const BicSamples& samples
   statistics.median[channel] = channel_light_loss(params, median, channel);
   statistics.highest[channel] = channel_light_loss(params, range.highest, channel);
   const auto columns = scratch.first(samples.width);
-  fill_profile(params, samples, channel, columns, std::less(), statistics.column_minima);
-  fill_profile(params, samples, channel, columns, std::greater(), statistics.column_maxima);
+  fill_loss_percentiles(params, samples, channel, columns, std::less(), statistics.column_minima);
+  fill_loss_percentiles(params, samples, channel, columns, std::greater(), statistics.column_maxima);
 }
 
 BicRegionLosses calculate_tbim_losses(const BicParams& params, const BicSamples& samples) {

@@ -5,13 +5,13 @@
 #include "display/burnin/processor/loss.h"
 #include "display/burnin/processor/samples.h"
 
-using BicLosses = std::array<u16, 3>;  // a loss for each colour
+using BicLightLosses = std::array<u16, 3>;  // a loss for each colour
 
 struct BimStatistics {
   static constexpr u32 kPercentileCount = 52;
-  using LossPercentiles = std::array<BicLosses, kPercentileCount>;
+  using LossPercentiles = std::array<BicLightLosses, kPercentileCount>;
 
-  BicLosses lowest, median, highest;
+  BicLightLosses lowest, median, highest;
   // `column_maxima` is calculated from the highest loss in each column of the panel, `column_minima` from the lowest.
   // Both contain the percentiles of these losses (see `bim_percentile`).
   LossPercentiles column_maxima, column_minima;

@@ -22,14 +22,14 @@ enum MatrixLocation : u32 {
 };
 }
 
-void PipeColour::did_boot(std::span<const u8> calibration) {
+void PipeColourControl::did_boot(std::span<const u8> calibration) {
   colour_manager_.register_matrix_handler(matrices_.picture);
   white_point_.matrix().register_matrix_handler(matrices_.white);
   white_point_.matrix().register_matrix_handler(matrices_.primary);
   if (!calibration.empty()) load_calibration(calibration);
 }
 
-MatrixHandler* PipeColour::handler(u32 location) {
+MatrixHandler* PipeColourControl::handler(u32 location) {
   switch (location) {
     case kPrimaryMatrix: return &matrices_.primary;
     case kWhiteMatrix: return &matrices_.white;
@@ -38,7 +38,7 @@ MatrixHandler* PipeColour::handler(u32 location) {
   }
 }
 
-GXVStatus PipeColour::get_matrix(u32 location, MatrixRecord* matrix) {
+GXVStatus PipeColourControl::get_matrix(u32 location, MatrixRecord* matrix) {
   if (!matrix) return GXV_INVALID;
   if (location == kColourManager) {
     *matrix = colour_manager_.compute_matrix().record();
@@ -56,7 +56,7 @@ GXVStatus PipeColour::get_matrix(u32 location, MatrixRecord* matrix) {
   return GXV_INVALID;
 }
 
-GXVStatus PipeColour::set_matrix(u32 location, const MatrixBytes* matrix) {
+GXVStatus PipeColourControl::set_matrix(u32 location, const MatrixBytes* matrix) {
   MatrixHandler* const found = handler(location);
   if (!found) {
     log_error("GXV %s: location %d not writeable\n", __func__, location);
@@ -66,7 +66,7 @@ GXVStatus PipeColour::set_matrix(u32 location, const MatrixBytes* matrix) {
   return GXV_OK;
 }
 
-GXVStatus PipeColour::get_stage_matrix(MatrixRecord* matrix, u32 stage, u32) {
+GXVStatus PipeColourControl::get_stage_matrix(MatrixRecord* matrix, u32 stage, u32) {
   enum : u32 { kWhiteStage = 1, kPictureStage = 2 };
   switch (stage) {
     case kWhiteStage: return get_matrix(kWhiteMatrix, matrix);
@@ -75,13 +75,13 @@ GXVStatus PipeColour::get_stage_matrix(MatrixRecord* matrix, u32 stage, u32) {
   }
 }
 
-GXVStatus PipeColour::get_coefficients(u32 location, MatrixCoefficients* coefficients) {
+GXVStatus PipeColourControl::get_coefficients(u32 location, MatrixCoefficients* coefficients) {
   MatrixRecord matrix;
   const GXVStatus status = get_matrix(location, &matrix);
   if (status == GXV_OK && coefficients) std::copy_n(&matrix[3], coefficients->size(), coefficients->begin());
   return status;
 }
-GXVStatus PipeColour::set_coefficients(u32 location, const CoefficientBytes* coefficients) {
+GXVStatus PipeColourControl::set_coefficients(u32 location, const CoefficientBytes* coefficients) {
   if (!coefficients) return GXV_INVALID;
   MatrixRecord matrix{};
   std::memcpy(&matrix[3], coefficients->data(), coefficients->size());
@@ -89,7 +89,7 @@ GXVStatus PipeColour::set_coefficients(u32 location, const CoefficientBytes* coe
   return set_matrix(location, &bytes);
 }
 
-GXVStatus PipeColour::set_compensation_enable(u32 index, u32 value) {
+GXVStatus PipeColourControl::set_compensation_enable(u32 index, u32 value) {
   enum { kPrimaryCalibration = 0, kTemperature = 1, kBacklight = 2, kWhitePoint = 5 };
   const bool on = value != 0;
   switch (index) {
@@ -102,8 +102,8 @@ GXVStatus PipeColour::set_compensation_enable(u32 index, u32 value) {
   return GXV_OK;
 }
 
-GXVStatus PipeColour::set_p3_target_gamut(const std::array<float, 2>& white,
-                                          const std::array<float, 6>& primaries) {
+GXVStatus PipeColourControl::set_p3_target_gamut(const std::array<float, 2>& white,
+                                                 const std::array<float, 6>& primaries) {
   const auto& [red_x, red_y, green_x, green_y, blue_x, blue_y] = primaries;
   const Matrix3 target =
       rgb_to_xyz_matrix({{white[0], white[1]}, {red_x, red_y}, {green_x, green_y}, {blue_x, blue_y}});

@@ -16,10 +16,10 @@ struct ColourMatrices {
   MatrixHandler white{1}, picture{2};
 };
 
-class PipeColour {
+class PipeColourControl {
  public:
-  PipeColour(ColourMatrices& matrices, UPBlock_ColorManager& colour_manager, UPBlock_WPC_UC& white_point,
-             PanelCompensation& panel)
+  PipeColourControl(ColourMatrices& matrices, UPBlock_ColorManager& colour_manager,
+                    UPBlock_WPC_UC& white_point, PanelCompensation& panel)
       : matrices_(matrices), colour_manager_(colour_manager), white_point_(white_point), panel_(panel) {}
 
   // Called once; from then on, the blocks follow changes of the matrices.

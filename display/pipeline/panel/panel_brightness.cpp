@@ -185,7 +185,7 @@ void PanelBrightness::write_dimming_command() {
   const u32 layers = static_cast<u32>(blocks_.layers.size());
   if (!begin_pinned_command(pipe_.stream, dimming_command_, layers * words, layers * runs)) return;
   for (UPBlock_GenPipe_v2& layer : blocks_.layers) layer.program_output_matrix();
-  if (end_pinned_command(pipe_.stream)) pipe_.dimming_buffer_ready(dimming_command_);
+  if (end_repeatable_command(pipe_.stream)) pipe_.dimming_buffer_ready(dimming_command_);
 }
 
 }  // namespace GXV

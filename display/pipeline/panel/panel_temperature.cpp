@@ -16,7 +16,7 @@ void PanelTemperature::did_boot(KSQ_workloop& workloop) {
   panel_.temperature.attach(whole_changes_);
 }
 
-void PanelTemperature::on_part_temperatures_changed() {
+void PanelTemperature::on_panel_part_temperatures_changed() {
   burn_in_.attach_temperature_2d(panel_.temperatures.is_active() ? &panel_.temperatures : nullptr);
 }
 void PanelTemperature::on_panel_temperature_changed() {

@@ -30,7 +30,7 @@ class PanelTemperature final : PanelTemperatures {
 
   // Pass a changed temperature to the calculation of the panel's wear, because a warm panel wears faster. This happens
   // even if the correction of colours by temperature is disabled.
-  void on_part_temperatures_changed();
+  void on_panel_part_temperatures_changed();
   void on_panel_temperature_changed();
   std::span<const u32> axis(u32) const override { return {}; }
   s32 cell_temperature(u32, u32) const override { return panel_.temperature.average_temperature(); }
@@ -40,8 +40,8 @@ class PanelTemperature final : PanelTemperatures {
   UPBlock_BICS_v4& burn_in_;
   LateralLeakageHandler& leakage_;
   UPBlock_SWMPR& panel_settings_;
-  CompensatorClientAdapter<PanelTemperature, &PanelTemperature::on_part_temperatures_changed> part_changes_{
-      *this};
+  CompensatorClientAdapter<PanelTemperature, &PanelTemperature::on_panel_part_temperatures_changed>
+      part_changes_{*this};
   CompensatorClientAdapter<PanelTemperature, &PanelTemperature::on_panel_temperature_changed> whole_changes_{
       *this};
   DeviceThermometer thermometer_{pipe_};

@@ -20,7 +20,7 @@ bool shows_quantized_surface(const LayerCrossbar& picture) {
   u32 quantized = 0;
   for (const PlaneInput& plane : picture.planes)
     if (plane.layer) {
-      if (!is_quantized(*plane.layer->surface)) return false;
+      if (!is_perceptually_quantized(*plane.layer->surface)) return false;
       ++quantized;
     }
   return quantized != 0;

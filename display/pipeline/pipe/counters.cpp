@@ -64,7 +64,7 @@ void UPPipe::fill_swap_info(SwapInfoBlobV2& info, bool is_current) {
   info.frame.shown_time = frame_start_;
   info.counters[kHostFrameTimeCounter] = host_frame_time_percentage_;
   if (!info.frame.frame_counter_mask || !framebuffer_.has_timings()) return;
-  for (u32 i = 0; i < kBlockCounters; ++i)
+  for (u32 i = 0; i < kBlockCounterCount; ++i)
     info.counters[i] = read_block_status(i, i <= kThirdLayerCounter ? info.frame.planes[i] : 0);
   if (!is_current || is_headless) return;
   info.blend_counter = info.counters[kBlendCounter];

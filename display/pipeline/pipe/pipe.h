@@ -93,7 +93,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void store_remaining_frame_time(double remaining);
   u32 host_frame_time_percentage() const { return host_frame_time_percentage_; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
-  PipeColour& colour() { return colour_; }
+  PipeColourControl& colour() { return colour_; }
   PanelBrightness& brightness() { return brightness_; }
   PanelTemperature& temperature() { return temperature_; }
   PanelCompensation& compensation() { return compensation_; }
@@ -253,7 +253,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   static bool reload_bics_param_set(UPPipe& pipe);
   static const Calibration kCalibrations[];
 
-  PipeColour colour_{matrices_, colour_manager_, white_point_, compensation_};
+  PipeColourControl colour_{matrices_, colour_manager_, white_point_, compensation_};
   PanelBrightness brightness_{*this,
                               white_point_.matrix(),
                               {planes_, burn_in_, subpixels_, pixel_compensation_, compensation_,

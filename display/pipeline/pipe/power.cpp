@@ -81,7 +81,7 @@ void UPPipe::stop_frame_output() {
   is_stopped_ = true;
   stream.writeDirect(FrameOutput{0});
   wait_for(25, 1000, [this] { return !stream.read<FrameOutputStatus>().runs; });
-  if (!framebuffer_.is_swap_pending()) run_modes_.prepare_to_stop_timings();
+  if (!framebuffer_.is_swap_pending()) run_modes_.prepare_to_stop_timing_generator();
   wait_for(10, 10'000, [this] { return is_idle(); });
   timing_.wait_until_stopped();
   timing_.set_te(false);

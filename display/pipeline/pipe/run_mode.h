@@ -26,6 +26,6 @@ constexpr RunMode next_state(RunMode current, RunMode target) {
 }
 
 constexpr bool creates_frames(RunMode mode) { return mode > RunMode::immediate; }
-constexpr bool uses_engine(RunMode mode) { return mode > RunMode::automatic; }
+constexpr bool engine_writes_registers(RunMode mode) { return mode > RunMode::automatic; }
 
 }  // namespace GXV

@@ -40,7 +40,7 @@ class RunModeManager final : public PropertyOwner, UPTSQManager::Listener {
   // Enters the selected mode. To enter or leave normal mode, the panel's timings must run, because only then can the
   // display's controller take over the frames from this core or return them.
   GXVStatus enter_target_run_mode() { return enter_mode_or_fall_back(target_); }
-  void prepare_to_stop_timings() {
+  void prepare_to_stop_timing_generator() {
     if (is_normal()) static_cast<void>(set_run_mode(RunMode::automatic));
   }
   void will_power_off();
@@ -50,7 +50,7 @@ class RunModeManager final : public PropertyOwner, UPTSQManager::Listener {
   // Queues a frame whose registers are written by the engine (display/stream/engine.h). Does nothing in modes in which
   // this core writes the registers itself.
   void queue_frame(u64 due, u32 frame, bool measures_wear_in_always_on_mode) {
-    if (uses_engine(current_)) frames_.queue_frame(due, frame, measures_wear_in_always_on_mode);
+    if (engine_writes_registers(current_)) frames_.queue_frame(due, frame, measures_wear_in_always_on_mode);
   }
   void frame_done() { frames_.retire_frames(); }
 

@@ -125,7 +125,7 @@ void UnifiedPipeline::clear_up_pending_swap_gated() {
 
 void UnifiedPipeline::enable_timings_gated(bool on) {
   timings_enabled_ = on;
-  if (!on) pipe_.run_modes().prepare_to_stop_timings();
+  if (!on) pipe_.run_modes().prepare_to_stop_timing_generator();
   if (pipe_.set_timing_enabled(on))
     history_.create_swap_record(nullptr, on ? GXV::kTimingGeneratorOn : GXV::kTimingGeneratorOff);
   if (!on) return;

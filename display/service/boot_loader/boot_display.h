@@ -27,7 +27,7 @@ class BootDisplay {
 
   // Maps memory that the boot loader provides for a certain purpose, and passes it to the pipe (resources.cpp). For
   // most purposes, only the first memory that can be mapped is used.
-  void save_resource(const BootResource& resource);
+  void save_resource(const BootMemoryResource& resource);
 
   // --- Settings (settings.cpp) --------------------------------------------------------------------------------------
   GXVStatus pyx_parameter_set(const BootParameter& parameter);
@@ -62,7 +62,7 @@ class BootDisplay {
 
   UnifiedPipeline& framebuffer_;
   CommandRecordQueue records_;
-  // Limit for BootResource::index, which is the purpose of memory that the boot loader provides.
+  // Limit for BootMemoryResource::index, which is the purpose of memory that the boot loader provides.
   static constexpr u32 kBootResourceCount = 14;
   std::array<bool, kBootResourceCount> has_resource_{};
   GXVSwap swap_{};

@@ -62,7 +62,7 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
         __atomic_sub_fetch(&waiting->client.waiting_, 1, __ATOMIC_RELAXED);
       };
       auto waiting = std::make_unique<PendingRequest>(PendingRequest{*this, std::move(work)});
-      if (KSQ_thread_create("disp0-wait", run, waiting.get(), nullptr, kKitStackSize, kKitPriority)) {
+      if (KSQ_thread_create("disp0-wait", run, waiting.get(), nullptr, kKitStackSize, kKitThreadPriority)) {
         static_cast<void>(waiting.release());
         return true;
       }

@@ -103,15 +103,16 @@ GXVStatus get_pipe_block(BootDisplay& display, Payload payload, Writer& answer) 
 bool contains_all_resources(Payload payload) {
   Reader reader(payload);
   const u32 count = reader.read<u32>();
-  if (reader.remaining() / sizeof(BootResource) >= count) return true;
+  if (reader.remaining() / sizeof(BootMemoryResource) >= count) return true;
   const std::size_t headers = sizeof(BootRequestHeader) + sizeof count;
   log_error("%s: Bad Size! inSize %zu expectedSize %zu\n", "setResourceRequest", headers + reader.remaining(),
-            headers + count * sizeof(BootResource));
+            headers + count * sizeof(BootMemoryResource));
   return false;
 }
 GXVStatus set_memory_resources(BootDisplay& display, Payload payload, Writer&) {
   Reader reader(payload);
-  for (u32 count = reader.read<u32>(); count; --count) display.save_resource(reader.read<BootResource>());
+  for (u32 count = reader.read<u32>(); count; --count)
+    display.save_resource(reader.read<BootMemoryResource>());
   return GXV_OK;
 }
 

@@ -22,7 +22,7 @@ constexpr MemoryPurpose kMemoryPurposes[] = {
 };
 }  // namespace
 
-void BootDisplay::save_resource(const BootResource& resource) {
+void BootDisplay::save_resource(const BootMemoryResource& resource) {
   const u32 index = resource.is_valid ? resource.index : 0;
   if (index >= kBootResourceCount || has_resource_[index]) return;
   has_resource_[index] = true;

@@ -8,7 +8,7 @@
 
 bool ComputeMaster::accept(Channel& channel, Entry&) {
   kpqPreemptLower(true, channel, kCompute);
-  request_compute(channel);
+  request_compute_time(channel);
   return true;
 }
 
@@ -50,4 +50,4 @@ void ComputeMaster::mark_work_lost(u32) {
   instance.stop_requested = 0;
 }
 
-std::span<GpuProgress> ComputeMaster::progress() const { return {kpqShared.compute->progress, 1}; }
+std::span<GpuQueueProgress> ComputeMaster::progress() const { return {kpqShared.compute->progress, 1}; }

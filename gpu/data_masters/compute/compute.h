@@ -11,7 +11,7 @@ class ComputeMaster : public DataMaster {
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
   void mark_work_lost(u32 instance) override;
-  std::span<GpuProgress> progress() const override;
+  std::span<GpuQueueProgress> progress() const override;
 };
 extern ComputeMaster kpqCompute;
 

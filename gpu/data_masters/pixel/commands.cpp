@@ -70,15 +70,15 @@ void end(Stream& stream, GpuPixelInstance& instance) {
   stream.data_master.waiting &= ~(1 << stream.instance);
 }
 
-void reload_translation_if_required(const Entry& entry) {
+void reload_page_tables_if_required(const Entry& entry) {
   const u32 context = entry.at<u32>(entry.layout().translation_context);
-  if (kpqConfiguration.reloads_selector && context < kGpuTranslationContextCount) reload_translation(context);
+  if (kpqConfiguration.reloads_selector && context < kGpuTranslationContextCount) reload_page_tables(context);
 }
 
 // Programs the GPU for the work, including a partial render if one is requested.
 void program(const Stream& stream, const GpuFragmentStartCommand& command, const GpuGeometryState& geometry) {
   write(kpqGpu, PixelContext{make_context_word(command)});
-  bind_buffer(kPixel, stream.instance, command.buffer_id);
+  bind_parameter_buffer(kPixel, stream.instance, command.buffer_id);
   load_geometry(geometry, kPixel);
   write_registers(stream, command.words, kPixelWork32BitRegisters);
   write_registers(stream, command.long_words, kPixelWork64BitRegisters);
@@ -115,7 +115,7 @@ void finish(Stream& stream, const GpuFragmentEndCommand& command, GpuPixelInstan
   report(GpuEvent::kPixelWorkRemovedFromGpu, command.identifier, 0, stream.instance, command.trace);
   complete(stream, command);
   kpqVertex.on_memory_returned(read<PixelBufferInUse>(kpqGpu).slot);
-  reload_translation_if_required(stream.entry);
+  reload_page_tables_if_required(stream.entry);
 }
 }  // namespace
 
@@ -177,7 +177,7 @@ Stream::Action end_pixel_work(Stream& stream) {
     kpqIrqPending &= ~stopped;
   } else if (has_stopped(stream.entry)) {
     save_stopped_work(stream, command.stored, command.identifier, command.trace);
-    reload_translation_if_required(stream.entry);
+    reload_page_tables_if_required(stream.entry);
     end(stream, instance);
     return stream.stop(command.resume);
   }
@@ -188,7 +188,7 @@ Stream::Action end_pixel_work(Stream& stream) {
 
 Stream::Action start_standalone_pixel_work(Stream& stream) {
   const auto command = stream.command<GpuStandaloneFragmentStartCommand>();
-  unbind_buffer(kPixel, stream.instance);
+  unbind_parameter_buffer(kPixel, stream.instance);
   write(kpqGpu, PixelContext{make_context_word(command)});
   write_registers(stream, command.words, kStandalonePixelWork32BitRegisters);
   write_registers(stream, command.long_words, kStandalonePixelWork64BitRegisters);
@@ -214,7 +214,7 @@ Stream::Action end_standalone_pixel_work(Stream& stream) {
   if (is_discarded) report(GpuEvent::kWorkDiscarded, kPixel, command.identifier, stream.instance);
   const bool is_completed = is_discarded || command.is_finished || !has_stopped(stream.entry);
   if (!is_completed) save_stopped_work(stream, command.stored, command.identifier, command.trace);
-  if (!is_discarded) reload_translation_if_required(stream.entry);
+  if (!is_discarded) reload_page_tables_if_required(stream.entry);
   end(stream, instance);
   if (!is_completed) return stream.stop(command.resume);
   stream.finish(command.stamp_word, command.stamp);

@@ -99,7 +99,7 @@ void PixelMaster::prepare_dispatch() {
     ++kpqShared.pixel->partial_renders[0].handed_over;
     render.is_requested = false;
     // Another instance of the vertex data master may need memory, too.
-    if (vertex_needs_memory()) kpqPostEvent(kpqInterrupt, kVertexMemoryNeeded);
+    if (vertex_work_needs_memory()) kpqPostEvent(kpqInterrupt, kVertexMemoryNeeded);
     kpqChannelSets.to_dispatch.add(render.channel);
   }
 }

@@ -71,7 +71,7 @@ bool PixelMaster::complete_rendering(Channel& channel, Entry& entry) {
   return true;
 }
 
-void PixelMaster::finish_completions(const Completion& completion, Channel&) {
+void PixelMaster::on_entries_completed(const Completion& completion, Channel&) {
   release_last_parameter_buffer(completion.tag);
 }
 
@@ -129,4 +129,4 @@ void PixelMaster::mark_work_lost(u32 instance) {
   kpqShared.pixel->instances[instance].context = 0;
 }
 
-std::span<GpuProgress> PixelMaster::progress() const { return {kpqShared.pixel->progress, 2}; }
+std::span<GpuQueueProgress> PixelMaster::progress() const { return {kpqShared.pixel->progress, 2}; }

@@ -10,13 +10,13 @@ class PixelMaster : public DataMaster {
 
   bool accept(Channel& channel, Entry& entry) override;
   bool complete(Channel& channel, Entry& entry) override;
-  void finish_completions(const Completion& completion, Channel& channel) override;
+  void on_entries_completed(const Completion& completion, Channel& channel) override;
   void end_completion_pass() override;
   void select_instance_registers(u32 instance) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
   void mark_work_lost(u32 instance) override;
-  std::span<GpuProgress> progress() const override;
+  std::span<GpuQueueProgress> progress() const override;
 
   // Requests a partial render for the vertex work of an instance. Returns false if an older request is still pending.
   bool request_partial_render(u32 vertex_instance, const GpuVertexWork& work);

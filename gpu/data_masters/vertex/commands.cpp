@@ -40,7 +40,7 @@ void save_stopped_work(GpuStoredVertexWork& stored) {
 
 void program(const Stream& stream, const GpuVertexStartCommand& command, GpuGeometryState& geometry) {
   write(kpqGpu, VertexContext{make_context_word(command)});
-  bind_buffer(kVertex, stream.instance, command.buffer_id);
+  bind_parameter_buffer(kVertex, stream.instance, command.buffer_id);
   write_registers(stream, command.words, kVertexWork32BitRegisters);
   write_registers(stream, command.long_words, kVertexWork64BitRegisters);
   const GpuStoredVertexWork& stored = *stream.record(command.stored);

@@ -32,9 +32,9 @@ void sample(u32 source, u32 instance, const GpuVertexWork& work) {
 // Marks the vertex queue as progressing, since it only waits for the firmware. If the queue was suspected to hang, the
 // recovery thread checks again whether a recovery is necessary.
 void clear_stall() {
-  GpuProgress& progress = kpqShared.vertex->progress[0];
-  if (progress.state != GpuProgress::kProgressing) kpqPostEvent(kpqRecovery, kRecoveryRequested);
-  progress.state = GpuProgress::kProgressing;
+  GpuQueueProgress& progress = kpqShared.vertex->progress[0];
+  if (progress.state != GpuQueueProgress::kProgressing) kpqPostEvent(kpqRecovery, kRecoveryRequested);
+  progress.state = GpuQueueProgress::kProgressing;
 }
 
 u32 translation_context() {
@@ -176,7 +176,7 @@ void VertexMaster::cancel_host_request(u32 number) {
   kpqPostEvent(kpqInterrupt, kVertexMemoryNeeded);
 }
 
-bool VertexMaster::awaits_host_decision(u32 number) const {
+bool VertexMaster::awaits_partial_render_decision(u32 number) const {
   return kpqShared.vertex->partial_render == GpuPartialRenderAnswer::kRequested &&
          requesting_instance_ == number;
 }
@@ -217,7 +217,7 @@ void VertexMaster::on_partial_render_done(u32 channel, u32 stamp) {
 void VertexMaster::on_memory_returned(u32 slot) {
   for (u32 i = 0; i < kGpuInstanceCounts[kVertex]; ++i) {
     select_instance_registers(i);
-    if (read<VertexBufferInUse>(kpqGpu).slot == slot && vertex_needs_memory()) {
+    if (read<VertexBufferInUse>(kpqGpu).slot == slot && vertex_work_needs_memory()) {
       kpqPostEvent(kpqInterrupt, kVertexMemoryNeeded);
       return;
     }
@@ -232,7 +232,7 @@ void answer_partial_render(const GpuDeviceControlCommand& command) {
     const LockGuard lock(kpqWorkStateLock);
     const u32 instance = answer.instance, context = static_cast<u32>(answer.translation_context);
     // Ignores an answer to a request from before a recovery, and a second answer to the same request.
-    if (answer.token != kpqMapRequestBlock->token || !kpqVertex.awaits_host_decision(instance)) {
+    if (answer.token != kpqMapRequestBlock->token || !kpqVertex.awaits_partial_render_decision(instance)) {
       report(GpuEvent::kPartialRenderRequestAnswered, 0, answer.tag, 0, 1);
       return;
     }

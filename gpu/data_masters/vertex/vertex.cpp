@@ -157,4 +157,4 @@ void VertexMaster::mark_stopped_work_lost(Entry& entry) {
     geometry->is_aborted = 1;
 }
 
-std::span<GpuProgress> VertexMaster::progress() const { return {kpqShared.vertex->progress, 1}; }
+std::span<GpuQueueProgress> VertexMaster::progress() const { return {kpqShared.vertex->progress, 1}; }

@@ -15,7 +15,7 @@ class VertexMaster : public DataMaster {
   bool stop(u32 instance, u32 reason) override;
   void mark_work_lost(u32 instance) override;
   void mark_stopped_work_lost(Entry& entry) override;
-  std::span<GpuProgress> progress() const override;
+  std::span<GpuQueueProgress> progress() const override;
 
   // Called on the interrupt thread: continues vertex work that has been waiting for memory, or tries to obtain more
   // memory for it.
@@ -24,7 +24,7 @@ class VertexMaster : public DataMaster {
                               u32 stamp);  // call when the partial render for this vertex work is done
   void on_memory_returned(u32 slot);       // call when pixel work has rendered the buffer in this slot
   // Returns whether the host still has to decide if this instance may do a partial render.
-  bool awaits_host_decision(u32 number) const;
+  bool awaits_partial_render_decision(u32 number) const;
 
  private:
   struct WaitingWork;

@@ -55,7 +55,7 @@ IoStatus AmplifierCalibration::store_hall_sensor_calibration(Bytes record) {
   return status;
 }
 
-IoStatus AmplifierCalibration::store_variant_record(Bytes record) {
+IoStatus AmplifierCalibration::store_amplifier_variant_record(Bytes record) {
   if (!has_variant_boost || !has_variant_protection)
     return log_node_failure(FailureKind::condition,
                             "mHasZandrelBoostCfgOverride && mHasZandrelAmp1BPEOverride", IoStatus::no_mapping,
@@ -90,7 +90,8 @@ IoStatus AmplifierCalibration::configure_hall_sensor() const {
   const bool has_fourth = hall_sensor[kVersion] == 5;
   const u32 value = (hall_sensor[kFirst] & 0x7F) << 24 | (hall_sensor[kSecond] & 0x7F) << 16 |
                     (hall_sensor[kThird] & 3) | (has_fourth ? (hall_sensor[kFourth] & 7) << 8 : 0);
-  return amplifier::change(amplifier::kHallSensor, has_fourth ? 0x7F7F'0703 : 0x7F7F'0003, value);
+  return amplifier::change_register_bits(amplifier::kHallSensor, has_fourth ? 0x7F7F'0703 : 0x7F7F'0003,
+                                         value);
 }
 
 IoStatus AmplifierCalibration::configureAmpBPEOverRide() const {

@@ -18,13 +18,13 @@ struct AmplifierProtectionSettings {
 // alternative settings `variant_boost` and `variant_protection`. Both begin with a tag and a version, and end with a
 // checksum that makes the sum of all bytes 0.
 constexpr u32 kHallSensorTag = 'vibe', kVariantTag = 'zand';
-constexpr u64 kHallSensorRecordSize = 592, kVariantRecordSize = 10;
+constexpr u64 kHallSensorRecordSize = 592, kAmplifierVariantRecordSize = 10;
 
 class AmplifierCalibration {
  public:
   // These functions check and store a record from the host.
   IoStatus store_hall_sensor_calibration(Bytes record);
-  IoStatus store_variant_record(Bytes record);
+  IoStatus store_amplifier_variant_record(Bytes record);
 
   // These functions write the calibration to the chip.
   IoStatus configure_boost_coefficients() const;
@@ -36,7 +36,7 @@ class AmplifierCalibration {
   bool uses_variant_settings() const { return variant[5] == 1; }
 
   std::array<u8, kHallSensorRecordSize> hall_sensor{};
-  std::array<u8, kVariantRecordSize> variant{};
+  std::array<u8, kAmplifierVariantRecordSize> variant{};
   AmplifierBoostCoefficients boost{}, variant_boost{};
   AmplifierProtectionSettings protection{}, variant_protection{};
   bool has_hall_sensor = false, has_boost = false, has_protection = false;

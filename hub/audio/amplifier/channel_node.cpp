@@ -87,7 +87,7 @@ IoStatus AmplifierChannelNode::get_state(const AudioNodeBase& base, Writer& out)
 
 // Returns an unused property, which consists of zeros. The host gets the zeros only if its buffer is larger than
 // needed; otherwise the result is empty, but not an error.
-IoStatus AmplifierChannelNode::get_unused_property(const AudioNodeBase&, Writer& out) {
+IoStatus AmplifierChannelNode::get_zeros_for_unused_property(const AudioNodeBase&, Writer& out) {
   constexpr u8 kZeros[28]{};
   if (out.remaining() > sizeof kZeros) out.write(kZeros);
   return IoStatus::ok;
@@ -108,7 +108,7 @@ constinit const NodeProperties AmplifierChannelNode::kProperties{
             {100, get_state, nullptr},
             readable_property<&AmplifierChannelNode::device_ready_flag>(200),
             readable_property<&AmplifierChannelNode::getAmpState>(201, set_requested_state),
-            {209, get_unused_property, nullptr},
+            {209, get_zeros_for_unused_property, nullptr},
             {210, get_dump, nullptr},
         },
 };

@@ -27,7 +27,7 @@ class AmplifierChannelNode final : public SwitchedNode {
   u32 device_ready_flag() const { return is_ready_; }
   static IoStatus set_requested_state(AudioNodeBase& node, Bytes data);
   static IoStatus get_state(const AudioNodeBase& node, Writer& out);
-  static IoStatus get_unused_property(const AudioNodeBase& node, Writer& out);
+  static IoStatus get_zeros_for_unused_property(const AudioNodeBase& node, Writer& out);
   static IoStatus get_dump(const AudioNodeBase& node, Writer& out);
 
   IoStatus perform_state_change(AudioState from, AudioState to) override;

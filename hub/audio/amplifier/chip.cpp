@@ -68,7 +68,7 @@ void AmplifierChip::resume_initialization() {
 }
 
 IoStatus AmplifierChip::configure_interrupts(bool on) {
-  return change(kInterruptMask, kInterruptEventMask, on ? 0 : kInterruptEventMask);
+  return change_register_bits(kInterruptMask, kInterruptEventMask, on ? 0 : kInterruptEventMask);
 }
 
 void AmplifierChip::handle_interrupt() { has_missed_events_ = clear_interrupts() != IoStatus::ok; }
@@ -77,10 +77,10 @@ void AmplifierChip::handle_interrupt() { has_missed_events_ = clear_interrupts()
 // new falling edge, so the line is checked again.
 IoStatus AmplifierChip::clear_interrupts() {
   u32 events;
-  IoStatus status = read(kInterrupts, events);
+  IoStatus status = read(kInterruptStatus, events);
   if (status != IoStatus::ok)
     return log_node_failure(FailureKind::call, "_read32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
-  if (status = write(kInterrupts, events); status != IoStatus::ok)
+  if (status = write(kInterruptStatus, events); status != IoStatus::ok)
     return log_node_failure(FailureKind::call, "_write32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
   if (events & kInterruptEventMask && !interrupt_.is_high()) interrupt_.signal();
   trace(AudioEvent::amplifier_interrupt, record->identifier, events);
@@ -91,7 +91,7 @@ IoStatus AmplifierChip::clear_interrupts() {
     if (events & kBoostFailedBit && status == IoStatus::ok)
       status = log_node_failure(FailureKind::call,
                                 on ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
-                                power_.enable_shared_parts(on));
+                                power_.enable_shared_circuits(on));
   return status;
 }
 
@@ -101,7 +101,7 @@ bool AmplifierChip::is_clock_ready() {
   resume_initialization();
   for (int reads = 0; isDeviceReady() && !power_.has_clock && reads < kMaxReads; ++reads) {
     u32 events = 0;
-    if (read(kInterrupts, events) != IoStatus::ok) continue;
+    if (read(kInterruptStatus, events) != IoStatus::ok) continue;
     power_.has_clock = events & kClockLockedBit;
     if (!power_.has_clock) HMX_sleep_us(kPause);
   }
@@ -117,7 +117,7 @@ IoStatus AmplifierChip::hold_power_for_host(bool on) {
   return status;
 }
 
-void AmplifierChip::host_power_changed(bool is_awake) {
+void AmplifierChip::on_host_power_changed(bool is_awake) {
   is_host_awake_ = is_awake;
   if (is_awake) trace(AudioEvent::host_woke, record->identifier);
   report("notificationCallback",
@@ -126,13 +126,14 @@ void AmplifierChip::host_power_changed(bool is_awake) {
                           setState(is_awake ? kHostWakes : kHostSleeps), "notificationCallback"));
 }
 
-IoStatus AmplifierChip::enable_amp_hw(u32 channels, bool on) {
+IoStatus AmplifierChip::set_channels_enabled(u32 channels, bool on) {
   if (!on && phase_ == Phase::low_power) return IoStatus::ok;
   if (!is_clock_ready())
     return log_node_failure(FailureKind::call, "kIOReturnUnsupported", IoStatus::unsupported);
-  IoStatus status = power_.enable_amp_hw(channels, on);
+  IoStatus status = power_.set_channels_enabled(channels, on);
   if (!on || status != IoStatus::ok) return status;
-  if (status = restore_after_reset(); status != IoStatus::ok) ignore(power_.enable_amp_hw(channels, false));
+  if (status = restore_after_reset(); status != IoStatus::ok)
+    ignore(power_.set_channels_enabled(channels, false));
   return status;
 }
 
@@ -148,10 +149,10 @@ IoStatus AmplifierChip::setState(Event event) {
   switch (event) {
     case kAmp1On:
     case kAmp2On:
-    case kBothAmpsOn: return answer(enable_amp_hw(event - kAmp1On + 1, true));
+    case kBothAmpsOn: return answer(set_channels_enabled(event - kAmp1On + 1, true));
     case kAmp1Off:
     case kAmp2Off:
-    case kBothAmpsOff: return answer(enable_amp_hw(event - kAmp1Off + 1, false));
+    case kBothAmpsOff: return answer(set_channels_enabled(event - kAmp1Off + 1, false));
     case kAmp1Ready:
     case kAmp2Ready:
     case kBothAmpsReady: return answer(power_.get_amp_hw_ready(event - kAmp1Ready + 1));

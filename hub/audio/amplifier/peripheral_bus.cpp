@@ -41,7 +41,7 @@ IoStatus PeripheralBus::transfer(u32 direction, Bytes address, std::span<std::by
 IoStatus HmxIODevicePeripheralBus::init() {
   device_ = HMX_board_target().getBusClient(number_);
   if (!device_) return log_node_failure(FailureKind::pointer, "mIODevice", IoStatus::no_device);
-  device_->configure(HMXRegisterPort::kRegisterChannel);
+  device_->configure(HMXRegisterPort::kRegisterAccessChannel);
   return PeripheralBus::init();
 }
 

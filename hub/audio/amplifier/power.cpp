@@ -62,7 +62,7 @@ IoStatus AmplifierPower::release(std::span<const u32> parts) {
 
 void AmplifierPower::schedule_release_retry() {
   has_failed_releases_ = true;
-  schedule_retry();
+  schedule_audio_node_retry();
 }
 
 void AmplifierPower::retry_failed_operations() {
@@ -81,7 +81,7 @@ IoStatus AmplifierPower::retry_failed_releases() {
     status = write_global(
         (boost_ ? 0 : kBoostBit) | (common_circuits_ ? 0 : kCommonCircuitEnableBits | kPowerUpSequenceBit),
         false);
-  if (status == IoStatus::ok && bypass_) status = set_bypass(true);
+  if (status == IoStatus::ok && bypass_) status = set_boost_bypass(true);
   return status == IoStatus::ok && common_circuits_ && !(global_enable_bits & kCommonCircuitEnableBits)
              ? set_common_circuit_power(true)
              : status;
@@ -90,26 +90,27 @@ IoStatus AmplifierPower::retry_failed_releases() {
 IoStatus AmplifierPower::restore_settings() {
   has_sequence = has_clock = false;
   IoStatus status = write_global(kPowerUpSequenceBit, false);
-  if (status == IoStatus::ok && bypass_) status = set_bypass(true);
+  if (status == IoStatus::ok && bypass_) status = set_boost_bypass(true);
   if (status == IoStatus::ok && common_circuits_) status = calibration_.restore_common_circuit_settings();
   return status == IoStatus::ok ? write_channels(port_) : status;
 }
 
 IoStatus AmplifierPower::enable_boost_bypass(bool on) {
-  return bypass_.modifyRefCountAndCb(on, [this](bool on) { return set_bypass(on); });
+  return bypass_.modifyRefCountAndCb(on, [this](bool on) { return set_boost_bypass(on); });
 }
 
-IoStatus AmplifierPower::set_bypass(bool on) {
+IoStatus AmplifierPower::set_boost_bypass(bool on) {
   constexpr u32 kVoltageMask = 0x7F, kVoltage = 0x5F;
   if (on)
-    if (const IoStatus status = change(kBoostVoltage, kVoltageMask, kVoltage); status != IoStatus::ok)
+    if (const IoStatus status = change_register_bits(kBoostVoltage, kVoltageMask, kVoltage);
+        status != IoStatus::ok)
       return status;
   has_clock &= on;
-  return change(amplifier::kBoostBypass, 1, on);
+  return change_register_bits(amplifier::kBoostBypass, 1, on);
 }
 
-IoStatus AmplifierPower::enable_shared_parts(bool on) {
-  IoStatus status = bypass_ ? set_bypass(on) : IoStatus::ok;
+IoStatus AmplifierPower::enable_shared_circuits(bool on) {
+  IoStatus status = bypass_ ? set_boost_bypass(on) : IoStatus::ok;
   if (status == IoStatus::ok && common_circuits_) status = set_common_circuit_power(on);
   if (status != IoStatus::ok) schedule_release_retry();
   return status;
@@ -205,7 +206,7 @@ IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
   return status;
 }
 
-IoStatus AmplifierPower::enable_amp_hw(u32 channels, bool on) {
+IoStatus AmplifierPower::set_channels_enabled(u32 channels, bool on) {
   const u32 parts[] = {kBoostBypass, kBoost, kCommonCircuits, kCommonCircuits + channels};
   return on ? enable(parts) : release(parts);
 }

@@ -25,13 +25,13 @@ class AmplifierPower {
   IoStatus enable(std::span<const u32> parts);
   IoStatus release(std::span<const u32> parts);
 
-  IoStatus enable_amp_hw(u32 channels, bool on);
+  IoStatus set_channels_enabled(u32 channels, bool on);
   IoStatus get_amp_hw_ready(u32 channels);  // waits until the channels can play
   IoStatus turn_off_all();                  // switches all parts off, even if they have users
   // Switches `top` off and on, because the chip runs its stored register sequence only when `top` is switched on. Has
   // no effect while a channel plays.
   IoStatus restart_common_circuits();
-  IoStatus enable_shared_parts(
+  IoStatus enable_shared_circuits(
       bool on);  // switches all shared parts; switching them off and on clears a fault
 
   void retry_failed_operations();  // repeats operations that have failed
@@ -45,7 +45,7 @@ class AmplifierPower {
 
  private:
   IoStatus enable(u32 part, bool on);
-  IoStatus set_bypass(bool on);
+  IoStatus set_boost_bypass(bool on);
   IoStatus write_global(u32 bits, bool on);
   IoStatus write_channels(bool is_started);
   IoStatus set_common_circuit_power(bool on);

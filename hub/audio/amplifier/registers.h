@@ -13,7 +13,7 @@ enum Register : u32 {
   kPowerSupply = 0x0428,
   kPowerUpSequenceStatus = 0x0430,
   kClockDetection = 0x0804,
-  kInterrupts = 0x1014,
+  kInterruptStatus = 0x1014,
   kInterruptMask = 0x1094,
   kPinInputs = 0x1400,
   kPinOutputs = 0x1440,
@@ -52,8 +52,8 @@ IoStatus _readMultipleRegisters(u32 first, std::span<u32> values);  // at most s
 // These functions repeat a failed access several times.
 IoStatus read(u32 number, u32& value);
 IoStatus write(u32 number, u32 value);
-IoStatus write(std::span<const Setting> settings);  // stops at the first failure
-IoStatus change(u32 number, u32 mask, u32 value);   // changes only the bits of the mask
+IoStatus write(std::span<const Setting> settings);               // stops at the first failure
+IoStatus change_register_bits(u32 number, u32 mask, u32 value);  // changes only the bits of the mask
 
 // The chip has eight pins, numbered from 1.
 IoStatus enable_pin_input(u32 pin, bool on);

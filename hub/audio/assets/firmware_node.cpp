@@ -55,7 +55,7 @@ constinit const NodeProperties KrovFirmwareNode::kProperties{
     .own =
         {
             {kImage, nullptr, load},
-            readable_property<&KrovFirmwareNode::max_image_size>(kMaxSize, refuse),
+            readable_property<&KrovFirmwareNode::max_image_size>(kMaxFirmwareSize, refuse),
             readable_property<&KrovFirmwareNode::getSize>(kSize, refuse),
             readable_property<&KrovFirmwareNode::checksum>(kChecksum, refuse),
             {kUnused, nullptr, refuse},

@@ -23,7 +23,7 @@ class KrovFirmwareNode final : public AudioNodeBase {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  enum Property : u32 { kImage = 200, kMaxSize, kSize, kChecksum, kUnused };
+  enum Property : u32 { kImage = 200, kMaxFirmwareSize, kSize, kChecksum, kUnused };
 
   static IoStatus load(AudioNodeBase& node, Bytes image);
   void updateWithResourceNoDescriptor(Bytes image);

@@ -25,8 +25,8 @@ enum ExposureProperty : u32 {
   kLostLevelCount,
   kLevelsPerRead,
   kMeasuredSampleCount,
-  kMicrophoneStartTime,  // start-up time of the microphone in ms
-  kCalibration,          // in dB, as a float
+  kMicrophoneStartupDuration,  // start-up time of the microphone in ms
+  kCalibration,                // in dB, as a float
   kMissedPeriodCount,
   kDisturbedPeriodCount,
   kSimulatedLevel,  // in dB; replaces the measured level; 0: the measured level is used

@@ -70,7 +70,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
       case kLostLevelCount: return reply_value(out, measurement.lost);
       case kLevelsPerRead: return reply_value(out, measurement.levels_per_read);
       case kMeasuredSampleCount: return reply_value(out, measurement.last_count);
-      case kMicrophoneStartTime:
+      case kMicrophoneStartupDuration:
         return reply_value(out, microphone_.delay(), "!(*propertySize < sizeof(EnvSenseDosimSettleTime))");
       case kCalibration: return reply_value(out, correction_, kFloatSizeErrorText);
       case kMissedPeriodCount: return reply_value(out, measurement.missed);

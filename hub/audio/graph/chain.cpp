@@ -105,8 +105,8 @@ IoStatus AudioChain::request_state(AudioState wanted) {
   // Another chain may have reset some of this chain's nodes. In this case, first lower all other nodes to the state of
   // the lowest one.
   const AudioState start = std::min(wanted, lowest_requested_state());
-  while (state_ > start) status = first_failure(status, lower_state(next_step(state_, start)));
-  while (state_ < wanted && status == IoStatus::ok) status = raise_state(next_step(state_, wanted));
+  while (state_ > start) status = first_failure(status, lower_state(next_state_towards(state_, start)));
+  while (state_ < wanted && status == IoStatus::ok) status = raise_state(next_state_towards(state_, wanted));
   requested_ = state_;
   is_changing_ = false;
   return status;

@@ -11,7 +11,7 @@
 #include "hub/framework/profile/profiler.h"
 
 IoStatus registerForWakeHint() { return IoStatus::ok; }
-void schedule_retry() {}
+void schedule_audio_node_retry() {}
 Profiler* HMX_profiler_get(u32) { return nullptr; }
 void HMX_profile_event11(Profiler*, u32, u32, u32, u32, u32, u32) {}
 
@@ -23,7 +23,7 @@ std::function<void()> meanwhile;  // called while the hardware is busy
 
 struct PlayedNode final : AudioNode {
   IoStatus perform_state_change(AudioState from, AudioState to) override {
-    EXPECT_EQ(next_step(from, to), to) << "more than one step at once";
+    EXPECT_EQ(next_state_towards(from, to), to) << "more than one step at once";
     if (meanwhile) std::exchange(meanwhile, nullptr)();
     return steps++ - first_failure < failures ? IoStatus::io_error : IoStatus::ok;
   }

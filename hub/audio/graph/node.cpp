@@ -82,7 +82,8 @@ void AudioNode::handleIOCompletion(IoStatus status) const {
 
 IoStatus AudioNode::checkIfReadyForStateChange(u32 client, AudioState requested) const {
   const AudioState before = requested_states_[client];
-  const bool is_one_step = client == kManualClientNumber || next_step(before, requested) == requested;
+  const bool is_one_step =
+      client == kManualClientNumber || next_state_towards(before, requested) == requested;
   const IoStatus status = requested < AudioState::idle                ? IoStatus::bad_argument
                           : before == AudioState::error               ? IoStatus::no_mapping
                           : state_ < AudioState::idle || !is_one_step ? IoStatus::not_permitted
@@ -118,13 +119,13 @@ IoStatus AudioNode::update_state() {
   const IoStatus status = reach_requested_state();
   is_changing_ = false;
   is_incomplete_ = status != IoStatus::ok;
-  if (is_incomplete_) schedule_retry();
+  if (is_incomplete_) schedule_audio_node_retry();
   return status;
 }
 
 IoStatus AudioNode::reach_requested_state() {
   while (state_ != highest_requested_state()) {
-    const AudioState next = next_step(state_, highest_requested_state());
+    const AudioState next = next_state_towards(state_, highest_requested_state());
     if (const IoStatus status = perform_state_change(state_, next); status != IoStatus::ok) {
       HMX_log(kLogError, "AudioNode::_stateTransistion('%s') <%s, state: %s> failed: 0x%x",
               FourCharacterText(state_code(next)).text, FourCharacterText(record->identifier).text,

@@ -45,7 +45,7 @@ constinit const NodeProperties AudioNodeBase::kProperties{
             // Property 11: the largest number of comparisons in a search for a property. It is the number of
             // properties, because they are in a list and not in a hash table.
             readable_property<&AudioNodeBase::property_count>(11),
-            readable_property<&AudioNodeBase::free_value_count>(12),
+            readable_property<&AudioNodeBase::free_custom_property_count>(12),
         },
 };
 
@@ -133,7 +133,7 @@ IoStatus AudioNodeBase::store_value(u32 id, Bytes data) {
   u32* value = find_value(id);
   if (!value) {
     if (property_count() >= kMax) return IoStatus::no_resources;
-    if (!free_value_count()) {
+    if (!free_custom_property_count()) {
       HMX_log(kLogDebug, "Allocating %d PropertyDescriptor", CustomPropertyBlock::kCount);
       values_ = new CustomPropertyBlock{.values = {}, .used = 0, .next = values_};
     }

@@ -20,11 +20,12 @@ class AudioNodeBase {
   // started.
   virtual IoStatus init(RunLoop&) { return IoStatus::ok; }
   virtual void start() {}
-  virtual void ready() {}                    // all services are available
-  virtual void on_controller_ready() {}      // the system's management controller is available
-  virtual void host_power_changed(bool) {}   // the host has woken (true) or fallen asleep (false)
-  virtual void wakeHint() {}                 // the wrist was raised; only after registerForWakeHint()
-  virtual void retry_failed_operations() {}  // repeats failed operations; only after schedule_retry()
+  virtual void ready() {}                      // all services are available
+  virtual void on_controller_ready() {}        // the system's management controller is available
+  virtual void on_host_power_changed(bool) {}  // the host has woken (true) or fallen asleep (false)
+  virtual void wakeHint() {}                   // the wrist was raised; only after registerForWakeHint()
+  virtual void retry_failed_operations() {
+  }  // repeats failed operations; only after schedule_audio_node_retry()
 
   IoStatus getProperty(u32 id, Writer& out) const;
   IoStatus getProperty32(u32 id, u32& value) const;
@@ -87,7 +88,7 @@ class AudioNodeBase {
   u32 identifier() const { return record->identifier; }
   u32 kind() const { return record->kind; }
   u32 property_count() const;
-  u32 free_value_count() const { return values_ ? CustomPropertyBlock::kCount - values_->used : 0; }
+  u32 free_custom_property_count() const { return values_ ? CustomPropertyBlock::kCount - values_->used : 0; }
 
   static constexpr u32 kNoClient = ~0u;
   u32 is_attachable_ = 0, client_ = kNoClient;

@@ -10,7 +10,7 @@ IoStatus HMX_failure(IoStatus status, const char*, u32) { return status; }
 void HMX_log_line(u32, const char*, u32, const char*, ...) {}
 Profiler* HMX_profiler_get(u32) { return nullptr; }
 void HMX_profile_event11(Profiler*, u32, u32, u32, u32, u32, u32) {}
-void schedule_retry() {}
+void schedule_audio_node_retry() {}
 
 namespace {
 std::string heard;

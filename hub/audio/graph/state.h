@@ -17,7 +17,7 @@ constexpr std::optional<AudioState> find_audio_state(u32 code) {
   return static_cast<AudioState>(found - kAudioStateCodes.begin());
 }
 
-constexpr AudioState next_step(AudioState from, AudioState to) {
+constexpr AudioState next_state_towards(AudioState from, AudioState to) {
   return static_cast<AudioState>(static_cast<u8>(from) + (to > from) - (to < from));
 }
 

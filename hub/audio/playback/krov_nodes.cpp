@@ -97,9 +97,9 @@ constinit const NodeProperties KrovProcessorNode::kProperties{
             readable_property<&KrovProcessorNode::unused_property_value>(kUnused)},
 };
 
-class EnableFunctionNode final : public SwitchedNode {
+class NodeWithEnableFunction final : public SwitchedNode {
  public:
-  constexpr EnableFunctionNode(AudioState state, IoStatus (&enable)(bool on))
+  constexpr NodeWithEnableFunction(AudioState state, IoStatus (&enable)(bool on))
       : SwitchedNode(state), enable_(enable) {}
 
  private:
@@ -113,7 +113,7 @@ IoStatus enable_path(bool on) {
   return log_node_failure(FailureKind::call, on ? "_enableKROVData(true)" : "_enableKROVData(false)",
                           enable(path, on));
 }
-IoStatus enable_control(bool on) {
+IoStatus set_haptic_control_enabled(bool on) {
   return log_node_failure(FailureKind::call, on ? "_enableThread(true)" : "_enableThread(false)",
                           enable_haptic_control(on));
 }
@@ -136,12 +136,12 @@ IoStatus enable_dma(bool on) {
 
 using enum AudioState;
 constinit KrovProcessorNode processor;
-constinit EnableFunctionNode haptic(powered, enable_path<KrovPath::haptic>);
-constinit EnableFunctionNode haptic_debug(powered, enable_path<KrovPath::haptic_debug>);
-constinit EnableFunctionNode detent(running, enable_path<KrovPath::detent>);
-constinit EnableFunctionNode audio(powered, enable_path<KrovPath::audio>);
-constinit EnableFunctionNode haptic_control(powered, enable_control);
-constinit EnableFunctionNode dma(pre_warm1, enable_dma);
+constinit NodeWithEnableFunction haptic(powered, enable_path<KrovPath::haptic>);
+constinit NodeWithEnableFunction haptic_debug(powered, enable_path<KrovPath::haptic_debug>);
+constinit NodeWithEnableFunction detent(running, enable_path<KrovPath::detent>);
+constinit NodeWithEnableFunction audio(powered, enable_path<KrovPath::audio>);
+constinit NodeWithEnableFunction haptic_control(powered, set_haptic_control_enabled);
+constinit NodeWithEnableFunction dma(pre_warm1, enable_dma);
 }  // namespace
 
 AUDIO_NODE(krov, processor);

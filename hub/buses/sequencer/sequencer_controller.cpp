@@ -13,7 +13,7 @@
 
 namespace {
 constexpr s64 kMaxTransferTime = 50'000;  // in microseconds
-constexpr u32 kTimestampWords = 2, kTimestampHighMask = 0x3F'FFFF;
+constexpr u32 kTimestampWordCount = 2, kTimestampHighMask = 0x3F'FFFF;
 constexpr u32 kPinInUseStatus = 0x800, kPinOffStatus = 0x80B;
 
 // Stops the image after an error. The sequencer only refuses invalid calls, which are a bug in this code.
@@ -78,7 +78,7 @@ void SequencerController::load(HMXBusChannel& channel, HMXSequence sequence, SCM
 }
 
 u32 SequencerController::resultFrameBytes(HMXBusChannel& channel, HMXSequence sequence) {
-  return (resultWordCount(channel, sequence) + kTimestampWords) * static_cast<u32>(sizeof(u32));
+  return (resultWordCount(channel, sequence) + kTimestampWordCount) * static_cast<u32>(sizeof(u32));
 }
 
 void SequencerController::attach_memory(HMXBusChannel& channel) {
@@ -237,7 +237,7 @@ u32 SequencerController::fetchResult(HMXBusChannel& channel, HMXSequence sequenc
   const std::span<const u32> frame = scm_next_result(&sequencer_, channel.channel);
   if (time) *time = HMX_ticks_to_us(u64{frame[0] & kTimestampHighMask} << 32 | frame[1]);
   std::ranges::copy(frame.first(std::min(frame.size(), state.last_frame.size())), state.last_frame.begin());
-  decodeResults(channel, sequence, frame.subspan(kTimestampWords), result);
+  decodeResults(channel, sequence, frame.subspan(kTimestampWordCount), result);
   assert_ok(_ksq_scm_result_consume(&sequencer_, channel.channel, 1));
   return 1;
 }

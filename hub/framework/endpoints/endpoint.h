@@ -9,7 +9,7 @@
 
 // Report flag in addition to those in services/reports.h: the report is an answer to a command. It is written even if
 // the other side does not read at the moment, but discarded if the other side has restarted.
-constexpr u32 kAnswerReportFlag = 1 << 5;
+constexpr u32 kReportIsAnswerFlag = 1 << 5;
 
 enum class EndpointState : u32 { stopped = 1, running, starting, stopping, quiescing, quiesced };
 

@@ -222,7 +222,7 @@ bool PacketAdapter::send_answer(const DeliveredPacket& delivered) {
       HMX_report_header_init(command.type | kAnswerFlag, sizeof delivered.status + delivered.answered.size(),
                              PacketCategory::response, command.sequence);
   const PayloadPart parts[] = {bytes_of(header), bytes_of(delivered.status), delivered.answered};
-  const bool is_sent = send(delivered.connection.id, 0, parts, kNotifyNow | kAnswerReportFlag, 0);
+  const bool is_sent = send(delivered.connection.id, 0, parts, kNotifyNow | kReportIsAnswerFlag, 0);
   if (!is_sent) --sequence_;  // the sequence number is used again when the answer is repeated
   if (!is_sent && !waits_for_room_)
     HMX_os_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "_sendResponse",

@@ -88,7 +88,7 @@ bool ReportStore::write_reports(HMXEndpoint& endpoint, Target target) {
 void ReportStore::remove_reports_of(const HMXEndpoint& endpoint, bool only_answers) {
   const LockGuard guard(lock_);
   const auto is_meant = [&](const Entry& entry) {
-    return entry.endpoint == &endpoint && (entry.flags & kAnswerReportFlag || !only_answers);
+    return entry.endpoint == &endpoint && (entry.flags & kReportIsAnswerFlag || !only_answers);
   };
   while (Entry* const entry = find(is_meant)) remove(*entry);
 }

@@ -73,7 +73,7 @@ TEST(ReportStore, DiscardsCommandAnswersWhenTheReaderHasRestarted) {
   Endpoint ring;
   const u32 payload = 7;
   const std::array<PayloadPart, 1> parts{bytes_of(payload)};
-  for (const u32 flags : {u32{kAnswerReportFlag}, u32{kWakeHost}, u32{kAnswerReportFlag}})
+  for (const u32 flags : {u32{kReportIsAnswerFlag}, u32{kWakeHost}, u32{kReportIsAnswerFlag}})
     EXPECT_TRUE(report_store.store({&ring, kReader, flags, flags}, parts));
   report_store.remove_reports_of(ring, true);
   EXPECT_TRUE(report_store.write_reports(ring, kReader));

@@ -30,17 +30,17 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointRingSizes& sizes) {
 //   kKeepForHost                written                       stored for the history, if there is one
 //   kWriteNow                   written                       written
 //   kWriteNow | kKeepForHost    written                       written, to the history if there is one
-//   kAnswerReportFlag                     written                       written
+//   kReportIsAnswerFlag                     written                       written
 //
 // As long as stored reports do not fit into the ring, urgent reports (`is_urgent`) are stored behind them, and other
 // reports are refused.
 SharedMemoryEndpoint::DeliveryRoute SharedMemoryEndpoint::select_route(u32 flags) const {
   const bool keeps = flags & kKeepForHost, is_now = flags & kWriteNow;
-  const bool is_urgent = flags & (kWakeHost | kAnswerReportFlag) || has_option(kTreatsAllReportsAsUrgent) ||
+  const bool is_urgent = flags & (kWakeHost | kReportIsAnswerFlag) || has_option(kTreatsAllReportsAsUrgent) ||
                          HMXEndpoint::state() == EndpointState::starting;
   if (is_running() && has_stored_reports_)
     return is_urgent ? DeliveryRoute::stored_for_reader : DeliveryRoute::refused;
-  if (is_running() || has_option(kWritesWithoutReader) || flags & kAnswerReportFlag)
+  if (is_running() || has_option(kWritesWithoutReader) || flags & kReportIsAnswerFlag)
     return DeliveryRoute::into_ring;
   const bool is_for_history = keeps && config.rings.history;
   if (is_now) return is_for_history ? DeliveryRoute::into_history : DeliveryRoute::into_ring;

@@ -116,7 +116,7 @@ constexpr struct {
   std::string_view endpoint;
   u32 connection;
   std::string_view service;
-} kBindings[] = {
+} kEndpointServices[] = {
     {"misc", 0, "HMXApp"},
     {"misc", 1, "pyx-control"},
     {"misc", 2, "bev-pelmo-bt-control"},
@@ -134,7 +134,7 @@ void connect(HMXEndpoint& endpoint, ServiceRecord& service, u32 connection) {
 
 void connect_services(HMXEndpoint& endpoint) {
   bool is_listed = false;
-  for (const auto& [name, connection, service_name] : kBindings) {
+  for (const auto& [name, connection, service_name] : kEndpointServices) {
     if (name != endpoint.name) continue;
     is_listed = true;
     ServiceRecord* const service = HMX_service_find_by_name(service_name);

@@ -29,7 +29,7 @@ enum ProfileProperty : u32 {
   kProfileConfiguration = 208,
   kProfileRecords = 209,
   kProfileSession = 210,  // u32, remaining microseconds of the session; at its end the host gets all records
-  kProfileQueue = 212,    // ProfileQueueLocation; reading returns u8, whether there is a queue
+  kProfileRecordQueue = 212,  // ProfileQueueLocation; reading returns u8, whether there is a queue
   kProfileEnabled = 213,
   kProfileSequenceNumber = 214,
 };

@@ -72,7 +72,7 @@ class ProfileService final : public HMXService {
       case kProfileConfiguration: return list(out);
       case kProfileRecords: return get_records(out);
       case kProfileSession: return HMX_reply_u32(out, remaining_session_time());
-      case kProfileQueue: return HMX_reply(out, u8{host_memory_ != nullptr});
+      case kProfileRecordQueue: return HMX_reply(out, u8{host_memory_ != nullptr});
       case kProfileEnabled: return HMX_reply(out, is_enabled_);
       case kProfileSequenceNumber: return HMX_reply_u32(out, ProfileRecords::last_sequence_number());
       default: return HMXService::getProperty(key, out, client);
@@ -88,7 +88,7 @@ class ProfileService final : public HMXService {
         start_session(duration);
         return IoStatus::ok;
       }
-      case kProfileQueue: {
+      case kProfileRecordQueue: {
         const auto location = reader.read<ProfileQueueLocation>();
         return is_fully_read(reader) ? set_queue(location) : HMX_failure(IoStatus::bad_argument);
       }

@@ -3,7 +3,7 @@
 #include "kernel/crash.h"
 
 namespace {
-constexpr u64 kPulsePeriod = 100'000;  // in microseconds
+constexpr u64 kPulseMonitorPeriod = 100'000;  // in microseconds
 
 struct Listener {
   explicit Listener(RunLoop& run_loop) : run_loop(run_loop) { pulse.init<&Listener::on_pulse>(this); }
@@ -28,7 +28,7 @@ void signal_all_listeners() {
     listener->has_answered = false;
     listener->pulse.signal();
   }
-  KSQ_timer_call_after(&timer, kPulsePeriod);
+  KSQ_timer_call_after(&timer, kPulseMonitorPeriod);
 }
 
 void check(void*) {

@@ -11,8 +11,8 @@ namespace {
 struct RunLoops : testing::Test {
   static void SetUpTestSuite() {
     native_start_threads();
-    lower.init("lower", nullptr, 256, kTestPriority - 1);
-    upper.init("upper", nullptr, 256, kTestPriority - 1);
+    lower.init("lower", nullptr, 256, kTestThreadPriority - 1);
+    upper.init("upper", nullptr, 256, kTestThreadPriority - 1);
   }
   static inline RunLoop lower, upper;
 };

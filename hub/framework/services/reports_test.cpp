@@ -74,7 +74,7 @@ TEST_F(Reports, UnregisteringAListenerWaitsForItsRunningCallback) {
   Listener leaving, joining;
   EXPECT_EQ(leaving.listen(), IoStatus::ok);
   leaving.act = [&] {
-    native_start_thread(kTestPriority + 1, [&] {
+    native_start_thread(kTestThreadPriority + 1, [&] {
       EXPECT_EQ(leaving.leave(), IoStatus::ok);
       events.push_back("gone");
     });

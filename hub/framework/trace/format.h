@@ -7,7 +7,7 @@ enum TraceRequest : u64 { kTraceOff = 0, kTraceOn = 1 };
 
 enum TraceRecordType : u32 { kTraceWordsRecord = 0, kTraceThreadRecord = 1, kTraceHeaderRecord = 2 };
 
-struct [[gnu::packed]] TraceWords {
+struct [[gnu::packed]] TraceWordRecord {
   static constexpr u32 kMaxWords = 32;
 
   u64 sequence;

@@ -80,15 +80,15 @@ KSQ_status HMX_trace_record_send(void* record, u32 length) {
 }
 
 void HMX_trace_stream_drain() {
-  for (TraceWords record; true; record = {}) {
-    u32 words[TraceWords::kMaxWords];
+  for (TraceWordRecord record; true; record = {}) {
+    u32 words[TraceWordRecord::kMaxWords];
     const PulvoChunk piece = _ksq_pulvo_read_words(words);
-    const u32 taken = piece.count < TraceWords::kMaxWords ? piece.count : TraceWords::kMaxWords;
+    const u32 taken = piece.count < TraceWordRecord::kMaxWords ? piece.count : TraceWordRecord::kMaxWords;
     record.was_full = piece.was_full;
     record.count = taken;
     std::memcpy(record.words, words, sizeof words);
     if (taken) send(record, sizeof record - sizeof record.words + taken * u32{sizeof(u32)});
-    if (taken < TraceWords::kMaxWords) return;
+    if (taken < TraceWordRecord::kMaxWords) return;
   }
 }
 

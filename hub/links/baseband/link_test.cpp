@@ -83,7 +83,7 @@ struct BasebandLink : testing::Test {
   BasebandLink() {
     static bool is_first = true;
     native_start_threads();
-    if (std::exchange(is_first, false)) HMX_main_runloop.init("main", nullptr, 256, kTestPriority - 1);
+    if (std::exchange(is_first, false)) HMX_main_runloop.init("main", nullptr, 256, kTestThreadPriority - 1);
     HMX_main_runloop.call([this] {
       link.start(HMX_main_runloop);
       link.attach(world.received, world.command, world.prefix);

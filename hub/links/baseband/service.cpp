@@ -19,7 +19,7 @@
 namespace {
 // Marks a packet after which the link may sleep sooner (kShortIdleDelay). Other services set this bit in the `flags` of
 // writeData() and of reports. In the frame for the baseband, it becomes bit 0 of BasebandFrameHeader::flags.
-constexpr u32 kSleepSoonFlag = 4;
+constexpr u32 kAllowsEarlySleepFlag = 4;
 
 class UartBasebandService final : public HMXService {
  public:
@@ -275,7 +275,7 @@ IoStatus UartBasebandService::processCommand(u32 code, Bytes data, Writer& out) 
   }
 }
 IoStatus UartBasebandService::send_on_behalf_of_host(u8 type, Bytes data) {
-  trace(BasebandPacketEvent::host_packet, link_.isQuiesced());
+  trace(BasebandPacketEvent::host_packet_received, link_.isQuiesced());
   return link_.isQuiesced() ? IoStatus::offline : sendPacket(type, false, data);
 }
 
@@ -327,7 +327,7 @@ IoStatus UartBasebandService::send_request(RequestingService& requester, u8 type
     if (sender.has_lost_request) sender.reply = {};
   };
   const IoStatus status =
-      send(claim_packet(), {on_request_sent, &requester}, type, flags & kSleepSoonFlag, data);
+      send(claim_packet(), {on_request_sent, &requester}, type, flags & kAllowsEarlySleepFlag, data);
   if (status != IoStatus::ok) return status;
   requester.has_lost_request = false;
   if (reply) requester.reply = *reply;
@@ -338,7 +338,7 @@ bool UartBasebandService::RequestingService::answer(const UartBasebandPacket& pa
   const WriteReply callback = std::exchange(reply, {});
   if (!callback.function) return false;
   callback.function(callback.context, callback.argument, packet.payload(),
-                    packet.allows_early_sleep() ? kSleepSoonFlag : 0);
+                    packet.allows_early_sleep() ? kAllowsEarlySleepFlag : 0);
   return true;
 }
 
@@ -361,7 +361,7 @@ void UartBasebandService::on_packet(void* context, IoStatus status, UartBaseband
 }
 
 void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
-  const u32 flags = packet.allows_early_sleep() ? kSleepSoonFlag : 0;
+  const u32 flags = packet.allows_early_sleep() ? kAllowsEarlySleepFlag : 0;
   const Bytes payload = packet.payload();
   ++statistics_.received;
   ++statistics_.received_by_type[baseband_packet_type_group(packet.type())];
@@ -406,8 +406,8 @@ void UartBasebandService::send_answer(u8 type, bool allows_early_sleep, const Pa
   if (status == IoStatus::busy) ignore(HMX_failure(status));
 }
 void UartBasebandService::answerQvra(void* context, u64, Bytes answer, u32 flags) {
-  static_cast<UartBasebandService*>(context)->send_answer(kBasebandMotionAnswer, flags & kSleepSoonFlag,
-                                                          answer);
+  static_cast<UartBasebandService*>(context)->send_answer(kBasebandMotionAnswer,
+                                                          flags & kAllowsEarlySleepFlag, answer);
 }
 
 // Keeps the latest values of the motion service's reports. Called on that service's run loop.
@@ -415,7 +415,7 @@ void UartBasebandService::forwardQvraReport(void* context, const HMX_report& rep
   if (report.header.type != kInternalBasebandMessage) return;
   if (report.payload.size() > sizeof(SidebandPacket)) return ignore(HMX_failure(IoStatus::bad_argument));
   State::Report stored{.size = report.payload.size(),
-                       .allows_early_sleep = (report.flags & kSleepSoonFlag) != 0};
+                       .allows_early_sleep = (report.flags & kAllowsEarlySleepFlag) != 0};
   std::ranges::copy(report.payload, writable_bytes_of(stored.packet).begin());
   UartBasebandService& service = *static_cast<UartBasebandService*>(context);
   service.run_loop->run([&service, stored] { service.store_report(stored); });

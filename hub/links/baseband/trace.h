@@ -35,8 +35,8 @@ enum class BasebandPacketEvent : u32 {
   diagnostic_packet = 4,  // first two bytes of the payload; unlike `failed`, followed by `diagnostic_frame`
   diagnostic_frame = 11,  // raw bytes: the frame
   sent = 40,
-  probe = 41,        // type, sequence number
-  host_packet = 42,  // for each packet of the host: 1 if it is refused because the link is quiesced
+  probe = 41,                 // type, sequence number
+  host_packet_received = 42,  // for each packet of the host: 1 if it is refused because the link is quiesced
 };
 
 constexpr u32 baseband_trace_class(BasebandLinkEvent) { return 1; }

@@ -56,14 +56,14 @@ void MailboxSharedControlBlockEndpoint::signalPeer(u8 sequence) {
 }
 
 void MailboxSharedControlBlockEndpoint::handle_words() {
-  for (BluetoothWord word; words_.receive(word.word);)
+  for (BluetoothMailboxWord word; words_.receive(word.word);)
     if (is_running())
       dispatch_word(word);
     else
       HMX_os_log(kLogDebug, "dropped: msg=%016llx", static_cast<unsigned long long>(word.word));
 }
 
-void MailboxSharedControlBlockEndpoint::dispatch_word(BluetoothWord word) {
+void MailboxSharedControlBlockEndpoint::dispatch_word(BluetoothMailboxWord word) {
   switch (word.command) {
     case PELMO_BEV_START:
     case PELMO_BEV_TRANSPORT_READY: return handle_handshake(word);
@@ -85,7 +85,7 @@ void MailboxSharedControlBlockEndpoint::dispatch_word(BluetoothWord word) {
 // and then expects no answers to its earlier messages. A controller that repeats its start message can also repeat the
 // following message, and the host can switch the link off and on between the two. So an unexpected second message is
 // ignored.
-void MailboxSharedControlBlockEndpoint::handle_handshake(BluetoothWord word) {
+void MailboxSharedControlBlockEndpoint::handle_handshake(BluetoothMailboxWord word) {
   if (word.command == PELMO_BEV_START) {
     if (word.value != kBluetoothLinkVersion) HMX_assert_fail(word.word);
     if (handshake_ != awaiting_start) {

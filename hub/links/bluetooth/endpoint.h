@@ -41,8 +41,8 @@ class MailboxSharedControlBlockEndpoint final : public SharedControlBlockEndpoin
   void send_word(BluetoothCommand command, u64 value) { words_.send(bluetooth_word(command, value).word); }
 
   void handle_words();
-  void dispatch_word(BluetoothWord word);
-  void handle_handshake(BluetoothWord word);
+  void dispatch_word(BluetoothMailboxWord word);
+  void handle_handshake(BluetoothMailboxWord word);
   void read_record();
   void publish_state();
 

@@ -16,12 +16,12 @@ enum BluetoothCommand : u32 {
 };
 constexpr u32 kBluetoothLinkVersion = 2;
 
-union BluetoothWord {
+union BluetoothMailboxWord {
   u64 word = 0;
   Field64<48, 55> command;
   Field64<0, 15> value;
 };
-constexpr BluetoothWord bluetooth_word(BluetoothCommand command, u64 value) {
+constexpr BluetoothMailboxWord bluetooth_word(BluetoothCommand command, u64 value) {
   return {.word = u64{command} << 48 | value};
 }
 

@@ -61,7 +61,7 @@ class PYXControl final : public HMXService {
   }
 
  private:
-  static constexpr u32 kMaxStoredEchoes = 5;
+  static constexpr u32 kMaxStoredDisplayEchoes = 5;
 
   IoStatus run(u32 code, Bytes data, Writer& out) {
     switch (code) {
@@ -94,7 +94,7 @@ class PYXControl final : public HMXService {
   IoStatus send(Bytes data) {
     constexpr u32 kNoMeaning = 0;
     if (!is_enabled_) return HMX_failure(IoStatus::not_ready);
-    if (echo_count_ == kMaxStoredEchoes) return HMX_failure(IoStatus::no_memory);
+    if (echo_count_ == kMaxStoredDisplayEchoes) return HMX_failure(IoStatus::no_memory);
     echoes_[echo_count_] = {.sent = HMX_timebase_now()};
     const HMX_report_header header = HMX_report_header_init(
         kDisplayTestPacketType, sizeof kNoMeaning + data.size(), PacketCategory::command);
@@ -105,7 +105,7 @@ class PYXControl final : public HMXService {
 
   // Stores a received echo. If there is no free record left, the echo is ignored.
   void store_display_echo_answer(Bytes data) {
-    if (echo_count_ == kMaxStoredEchoes) return;
+    if (echo_count_ == kMaxStoredDisplayEchoes) return;
     DisplayEcho& echo = echoes_[echo_count_++];
     const Bytes kept = data.first(std::min<u64>(data.size(), DisplayEcho::kMaxSize));
     echo.answered = std::exchange(answered_, 0);
@@ -148,7 +148,7 @@ class PYXControl final : public HMXService {
 
   bool is_enabled_ = false;
   // Results of the host's link tests, in which the display's coprocessor sends data back; the current test is last.
-  std::array<DisplayEcho, kMaxStoredEchoes> echoes_{};
+  std::array<DisplayEcho, kMaxStoredDisplayEchoes> echoes_{};
   u32 echo_count_ = 0;
   u64 answered_ = 0;  // time at which the display's coprocessor has sent the current echo
   RepeatDisplayEchoRequest repetition_{};

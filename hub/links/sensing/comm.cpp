@@ -43,7 +43,7 @@ class CVLComm final : public HMXService {
   }
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
-    if (code != kSwitchDmaCommandCode) return HMXService::processCommand(code, data, out);
+    if (code != kEnableDmaCommandCode) return HMXService::processCommand(code, data, out);
     if (data.size() != sizeof(DmaEnableRequest)) return IoStatus::bad_argument;
     auto request = Reader(data).read<DmaEnableRequest>();
     const IoStatus status = dma_power.setClientActive(PowerStateManager::sensing, request.on);

@@ -20,11 +20,11 @@ IoStatus CVLDetent::getProperty(u32 key, Writer& out, Client client) {
   if (!haptics_) return IoStatus::offline;
   switch (key) {
     case kStepCount: return HMX_reply(out, steps_);
-    case kLastStep: return HMX_reply(out, last_step_);
-    case kLastClick: return HMX_reply(out, last_click_);
+    case kLatestStep: return HMX_reply(out, last_step_);
+    case kLatestClick: return HMX_reply(out, last_click_);
     case kSmoothing:
     case kSmoothingState: return HMX_reply(out, is_smoothing_);
-    case kReadOnlyFilter: return get_filter(out);
+    case kCurrentFilterSetting: return get_filter(out);
     case kUnusedSetting216: return HMX_reply(out, setting216_);
     case kUnusedSetting217: return HMX_reply(out, setting217_);
     default: return HMXService::getProperty(key, out, client);
@@ -41,12 +41,12 @@ IoStatus CVLDetent::setProperty(u32 key, Bytes data, Client client) {
     return IoStatus::ok;
   };
   switch (key) {
-    case kClickGainCurve: return set_curve(reader);
+    case kClickGainCurve: return set_click_gain_curve(reader);
     case kSmoothing:
       if (data.empty()) return IoStatus::bad_argument;
       set_smoothing(reader.read<u8>());
       return IoStatus::ok;
-    case kWriteOnlyFilter: return set_filter(reader);
+    case kNewFilterSetting: return set_filter(reader);
     case kUnusedSetting216: return store(setting216_);
     case kUnusedSetting217: return store(setting217_);
     default: return HMXService::setProperty(key, data, client);
@@ -64,19 +64,19 @@ IoStatus CVLDetent::processCommand(u32 code, Bytes data, Writer& out) {
       handle_detent_step(step);
       return IoStatus::ok;
     }
-    case kGetDetentCurve: return get_curve(reader, out);
+    case kGetDetentCurve: return get_click_gain_curve(reader, out);
     default: return HMXService::processCommand(code, data, out);
   }
 }
 
-IoStatus CVLDetent::set_curve(Reader data) {
+IoStatus CVLDetent::set_click_gain_curve(Reader data) {
   const auto [curve, channel, direction] = data.read<DetentCurveSetting>();
   if (data.failed() || channel >= kHapticChannelCount || direction >= kDirectionCount)
     return IoStatus::bad_argument;
   curves_[channel][direction] = curve;
   return IoStatus::ok;
 }
-IoStatus CVLDetent::get_curve(Reader request, Writer& out) const {
+IoStatus CVLDetent::get_click_gain_curve(Reader request, Writer& out) const {
   const auto [curve, channel, direction] = request.read<DetentCurveSetting>();
   if (request.failed() || channel >= kHapticChannelCount || direction >= kDirectionCount)
     return IoStatus::bad_argument;

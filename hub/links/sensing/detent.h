@@ -19,19 +19,19 @@ class CVLDetent final : public HMXService {
   enum Property : u32 {
     kClickGainCurve = 208,
     kStepCount = 209,
-    kLastStep = 210,
-    kLastClick = 211,
+    kLatestStep = 210,
+    kLatestClick = 211,
     kSmoothing = 212,
     kSmoothingState = 213,
-    kWriteOnlyFilter = 214,
-    kReadOnlyFilter = 215,
+    kNewFilterSetting = 214,
+    kCurrentFilterSetting = 215,
     kUnusedSetting216 = 216,  // stored, but has no effect
     kUnusedSetting217 = 217,
   };
   enum Direction : u32 { forwards, backwards, kDirectionCount };
 
-  IoStatus set_curve(Reader data);
-  IoStatus get_curve(Reader request, Writer& out) const;
+  IoStatus set_click_gain_curve(Reader data);
+  IoStatus get_click_gain_curve(Reader request, Writer& out) const;
   IoStatus set_filter(Reader data);
   IoStatus get_filter(Writer& out) const;
   void set_smoothing(bool on);

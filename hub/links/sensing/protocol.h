@@ -24,7 +24,7 @@ struct [[gnu::packed]] DetentCurveSetting {
 static_assert(sizeof(DetentCurveSetting) == 24);
 
 // Service "cvl_comm": command that switches the DMA on or off.
-constexpr u32 kSwitchDmaCommandCode = 32;
+constexpr u32 kEnableDmaCommandCode = 32;
 struct [[gnu::packed]] DmaEnableRequest {
   u64 time;
   u64 unused;  // unused in a request; in the answer, the time at which the DMA was switched

@@ -148,7 +148,7 @@ void ActivityModule::onCommand(const MotionCommand& command) {
   } else if (const auto* speed = command.as<GpsSpeed>()) {
     handle_speed(*speed);
   } else if (const auto* configuration = command.as<Configuration>()) {
-    activity_->step_detector.set_always_stepping(configuration->force_step_change);
+    activity_->step_detector.set_continuous_steps_assumed(configuration->force_step_change);
     sends_diagnostics_ = configuration->log_level >= 2;
   } else if (const auto* bluetooth = command.as<BluetoothConnections>()) {
     QVR_LOG("Bluetooth connected=%d disconnected=%d", bluetooth->connected, bluetooth->disconnected);
@@ -166,7 +166,7 @@ void ActivityModule::onCommand(const MotionCommand& command) {
     activity_->clear_pace_history();
   } else if (const auto* kind = command.as<SimulateMotionStateYouth>()) {
     QVR_LOG("SimulateMotionStateYouth simEnabled=%d simValue=%02x", kind->is_on, kind->kind);
-    activity_->simulate_sub_state(kind->is_on, kind->kind);
+    activity_->simulate_motion_sub_state(kind->is_on, kind->kind);
   } else if (const auto* youth = command.as<EnableYouthFitnessMode>()) {
     QVR_LOG("EnableYouthFitnessMode fEnableYouthFitnessMode=%d ", youth->is_on);
     is_youth_ = youth->is_on;

@@ -147,7 +147,7 @@ void QVRActivityAggregate::simulate_activity(bool on, u32 code) {
   simulated_.record.simulated_state = simulated_.record.simulated_posture = 2;
 }
 
-void QVRActivityAggregate::simulate_sub_state(bool on, u8 kind) { simulated_sub_state_ = {on, kind}; }
+void QVRActivityAggregate::simulate_motion_sub_state(bool on, u8 kind) { simulated_sub_state_ = {on, kind}; }
 
 void QVRActivityAggregate::clear_pace_history() {
   accounting.clear();

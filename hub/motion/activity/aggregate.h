@@ -41,7 +41,7 @@ class QVRActivityAggregate {
   void override_workout(u32 workout);
   void set_alternate_profile(u8 setting);
   void simulate_activity(bool on, u32 code);
-  void simulate_sub_state(bool on, u8 kind);
+  void simulate_motion_sub_state(bool on, u8 kind);
   void clear_pace_history();
 
   bool classificationEnabled = true;

@@ -17,7 +17,7 @@ void QVRActivityClassifier::classify(float stepCount, const PaceHistory& pace, u
   const ActivityCode code = reportedCode();
   const bool has_posture = code == kWalking && front_end_.arm_tilt() * kDegreesPerRadian >= kWalkingPosture;
   sessions.add({classify_time_, code}, has_posture, pace, now);
-  sub_state_ = classify_sub_state(class_code_, extractor_.verticalStats(), turning);
+  sub_state_ = classify_motion_sub_state(class_code_, extractor_.verticalStats(), turning);
   turning.reset();
 }
 

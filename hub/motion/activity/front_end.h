@@ -10,7 +10,7 @@ struct Orientation {
   // Returns 1 if the x axis points to the elbow, or -1 if it points to the hand.
   constexpr float tilt_sign() const { return wrist == crown ? 1 : -1; }
   // Returns 1 if the y axis points away from the thumb, or -1 if it points to the thumb's side.
-  constexpr float sign_away_from_thumb() const { return crown ? 1 : -1; }
+  constexpr float y_sign_away_from_thumb() const { return crown ? 1 : -1; }
 };
 
 class QVRMotionFrontEnd {
@@ -36,8 +36,8 @@ class QVRMotionFrontEnd {
   float tiltAngle(u32 rateHz, u32 axis, u32 start, u32 end) const;
   float arm_tilt() const;  // tilt of the x axis, from all samples at 100 Hz
   // Returns how far the thumb's side of the wrist points up on average: 1 up, 0 horizontally, -1 down.
-  float upward_thumb_component() const {
-    return orientation_.sign_away_from_thumb() * axes50_.axes[1].mean();
+  float upward_component_of_thumb_side() const {
+    return orientation_.y_sign_away_from_thumb() * axes50_.axes[1].mean();
   }
 
   void setOrientation(Orientation orientation) { orientation_ = orientation; }

@@ -23,10 +23,10 @@ u64 QVRActivityStartDetector::scan(const ActivityHistory& history) const {
 
 void QVRActivityStartDetector::update(const ActivityHistory& history, u64 earliest_hint) {
   const u64 time = scan(history);
-  set_start(!earliest_hint || (time && time < earliest_hint) ? time : earliest_hint);
+  set_start_time(!earliest_hint || (time && time < earliest_hint) ? time : earliest_hint);
 }
 
-void QVRActivityStartDetector::set_start(u64 time) {
+void QVRActivityStartDetector::set_start_time(u64 time) {
   if (!time) {
     start_ = 0;
     repeats_ = 0;

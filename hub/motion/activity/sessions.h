@@ -27,7 +27,7 @@ class QVRActivityStartDetector {
   constexpr explicit QVRActivityStartDetector(const Rule& rule) : rule_(rule) {}
 
   u64 scan(const ActivityHistory& history) const;
-  void update(const ActivityHistory& history) { set_start(scan(history)); }
+  void update(const ActivityHistory& history) { set_start_time(scan(history)); }
   // Like `update(history)`, with another sign of a workout: `earliest_hint` is the time at which it has probably begun,
   // or 0 without such a sign. The earlier start counts.
   void update(const ActivityHistory& history, u64 earliest_hint);
@@ -35,7 +35,7 @@ class QVRActivityStartDetector {
   u64 start() const { return start_; }
 
  private:
-  void set_start(u64 time);
+  void set_start_time(u64 time);
 
   const Rule& rule_;
   u64 start_ = 0;

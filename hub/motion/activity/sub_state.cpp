@@ -49,8 +49,8 @@ void RotationStatistics::add(const QVRQuaternion& attitude, Vector3 rotation, Or
   last_x_ = x;
 }
 
-MotionSubState classify_sub_state(u32 code, const VerticalMovementStats& v,
-                                  const RotationStatistics& turning) {
+MotionSubState classify_motion_sub_state(u32 code, const VerticalMovementStats& v,
+                                         const RotationStatistics& turning) {
   if (code == kCycling) return {2, 5};
   if (vigorous_movement_probability(v) <= 0.25f) return {3, 1};
 

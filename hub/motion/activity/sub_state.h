@@ -25,5 +25,5 @@ class RotationStatistics {
   Vector3 last_down_, last_x_;
 };
 
-MotionSubState classify_sub_state(u32 code, const VerticalMovementStats& movement,
-                                  const RotationStatistics& turning);
+MotionSubState classify_motion_sub_state(u32 code, const VerticalMovementStats& movement,
+                                         const RotationStatistics& turning);

@@ -10,10 +10,10 @@ using soc::Wrist;
 struct Attitude : testing::Test {
   Attitude() {
     inputs.start();
-    inputs.setGyroInterval(SimulatedDevice::kSampleInterval);
+    inputs.setGyroInterval(SimulatedWatchMotion::kSampleInterval);
   }
   void track(double seconds) {
-    turned.simulate(seconds, [this](const SimulatedDevice::Sample& sample) {
+    turned.simulate(seconds, [this](const SimulatedWatchMotion::Sample& sample) {
       filter.predict(sample.rate, sample.time);
       inputs.onGyro(sample.rate, sample.time);
       if (!sample.is_slow) return;
@@ -29,7 +29,7 @@ struct Attitude : testing::Test {
 
   QVRHMXDMInputs inputs;
   QVRAttitudeFilter filter{inputs};
-  SimulatedDevice turned{inputs};
+  SimulatedWatchMotion turned{inputs};
 };
 
 TEST_F(Attitude, StaysAccurateDuringEverydayMovements) {

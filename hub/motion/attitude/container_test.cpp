@@ -9,7 +9,7 @@ namespace {
 struct ContainerTest : testing::Test, DeviceMotionClient {
   ContainerTest() {
     inputs.start();
-    inputs.setGyroInterval(SimulatedDevice::kSampleInterval);
+    inputs.setGyroInterval(SimulatedWatchMotion::kSampleInterval);
     container.client = this;
     turned.set_movements({{soc::Wrist::still, 100}});
     container.activate();
@@ -19,7 +19,7 @@ struct ContainerTest : testing::Test, DeviceMotionClient {
   }
 
   void simulate(double seconds) {
-    turned.simulate(seconds, [this](const SimulatedDevice::Sample& sample) {
+    turned.simulate(seconds, [this](const SimulatedWatchMotion::Sample& sample) {
       container.onGyro(sample.rate + shake, sample.time);
       inputs.onGyro(sample.rate + shake, sample.time);
       container.report(sample.time);
@@ -35,7 +35,7 @@ struct ContainerTest : testing::Test, DeviceMotionClient {
 
   HeadingInputs inputs;
   QVRHMXDMContainer container{inputs};
-  SimulatedDevice turned{inputs};
+  SimulatedWatchMotion turned{inputs};
   Vector3 shake;
   std::vector<std::vector<std::byte>> reports;
 };

@@ -30,7 +30,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   void check_readiness(u64 time);
 
   void on_activity(const ActivityResult& result);
-  void update_proactive_estimation();
+  void update_proactive_bias_estimation();
   void update_gyroscope_demand();
 
   void on_charge_status(const ChargeStatus& status) {
@@ -110,7 +110,7 @@ void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& se
   update_gyroscope_demand();
 
   each_second_.init<&Self::report_estimation>(this);
-  each_rest_.init<&Self::update_proactive_estimation>(this);
+  each_rest_.init<&Self::update_proactive_bias_estimation>(this);
   each_period_.init<&Self::report_temperature>(this);
   load_limit_.init<&Self::on_baseband_load_timeout>(this);
   for (auto* const timer : {&each_second_, &each_rest_, &each_period_, &load_limit_})
@@ -227,10 +227,10 @@ void QVREmbeddedBiasEstimation::on_activity(const ActivityResult& result) {
     each_rest_.stop();
   else if (!rested)
     each_rest_.signal_every(kLook);
-  update_proactive_estimation();
+  update_proactive_bias_estimation();
 }
 
-void QVREmbeddedBiasEstimation::update_proactive_estimation() {
+void QVREmbeddedBiasEstimation::update_proactive_bias_estimation() {
   proactive_.update(activity_, consumers_.pendingCount(), HMX_get_time());
   estimator_.set_relaxed_mean_allowed(proactive_.has_rested_long());
   update_gyroscope_demand();
@@ -271,7 +271,7 @@ void QVREmbeddedBiasEstimation::reset_if_disturbed(bool is_disturbed) {
   topics::gyro_bias.post(fallback_);
   is_updated_ = false;
   estimator_.reset(kLongAgo);
-  update_proactive_estimation();
+  update_proactive_bias_estimation();
 }
 
 // The following functions publish the results.

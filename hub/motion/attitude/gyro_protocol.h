@@ -59,7 +59,7 @@ struct [[gnu::packed]] GyroscopeReport {
   u8 code = 38;
   u64 active_time;  // in microseconds
   u8 unused[3]{};
-  float peak_rate;  // in degrees a second
+  float peak_rotation_rate;  // in degrees a second
 };
 static_assert(sizeof(GyroTemperatureReport) == 12 && sizeof(GyroEstimationReport) == 36);
 static_assert(sizeof(GyroBiasReport) == 32 && sizeof(GyroscopeReport) == 16);

@@ -10,7 +10,7 @@ using soc::Wrist;
 struct HeadingTest : testing::Test {
   HeadingTest() {
     inputs.start();
-    inputs.setGyroInterval(SimulatedDevice::kSampleInterval);
+    inputs.setGyroInterval(SimulatedWatchMotion::kSampleInterval);
     calibrate_compass(kConfirmedFit, 0.9f);
   }
 
@@ -25,7 +25,7 @@ struct HeadingTest : testing::Test {
 
   // Passes the sensors' samples to the filter. The compass has half as many samples as the gyroscope.
   void track(double seconds) {
-    turned.simulate(seconds, [&](const SimulatedDevice::Sample& sample) {
+    turned.simulate(seconds, [&](const SimulatedWatchMotion::Sample& sample) {
       filter.predict(sample.rate, sample.time);
       inputs.onGyro(sample.rate, sample.time);
       if (!sample.is_slow) return;
@@ -43,7 +43,7 @@ struct HeadingTest : testing::Test {
   static constexpr float kField = 50;
   HeadingInputs inputs;
   QVRHeadingFilter filter{inputs};
-  SimulatedDevice turned{inputs};
+  SimulatedWatchMotion turned{inputs};
   bool was_corrected = false;
 };
 

@@ -9,7 +9,7 @@ void HeadingInputs::onGyro(Vector3 rate, u64 time) {
   if (!biasValid) return;
   if (has_rested) turns_.resetGyroAttitude();
   if (before && before < time) turns_.add(static_cast<float>(time - before) * 1e-6f * rotationRate, time);
-  minHistoryW = turns_.max_half_angle_cosine();
+  minHistoryW = turns_.cosine_of_half_max_angle();
 }
 
 void HeadingInputs::applyVehicleState(const MotionStateRecord& state) {

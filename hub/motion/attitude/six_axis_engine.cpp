@@ -26,7 +26,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
 
  private:
   enum class Mode : u8 { off, while_moving, full_rate };
-  static constexpr u32 kGyroIntervals[] = {0, 10'000, 5000}, kMotionHoldSampleCount = 100;
+  static constexpr u32 kGyroIntervals[] = {0, 10'000, 5000}, kSampleCountUntilStill = 100;
 
   // Stores a sample of the gyroscope. Called on the gyroscope's run loop.
   static void on_sample(void* engine, const HMX_report& report) {
@@ -48,7 +48,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
   void set_event_flag(u16 flag, bool has_happened) { flags_ |= has_happened ? flag : 0; }
 
   Mode mode_ = Mode::off;
-  u32 interval_ = 0, max_latency_ = 0, motion_countdown_ = kMotionHoldSampleCount;
+  u32 interval_ = 0, max_latency_ = 0, motion_countdown_ = kSampleCountUntilStill;
   u16 flags_ = 0;
   QVRHMXDMInputs inputs_;
   QVRAttitudeFilter filter_{inputs_};
@@ -140,7 +140,7 @@ void QVRHMXDeviceMotion6::on_acceleration(const AccelerometerSample& sample) {
 bool QVRHMXDeviceMotion6::detect_motion() {
   constexpr float kMinJerk = 0.02f;
   if (inputs_.jerk() >= kMinJerk) {
-    motion_countdown_ = kMotionHoldSampleCount;
+    motion_countdown_ = kSampleCountUntilStill;
     return true;
   }
   return motion_countdown_ && motion_countdown_--;

@@ -9,7 +9,7 @@ class AttitudeHistory {
   void add(Vector3 rotation, u64 time);  // rotation since the last sample in radians; time in microseconds
 
   // Cosine of half the largest angle between an earlier attitude and the current one.
-  float max_half_angle_cosine() const { return cosine_; }
+  float cosine_of_half_max_angle() const { return cosine_; }
 
  private:
   QVRQuaternion attitude_;

@@ -58,7 +58,7 @@ class QVRCompassCalibrator {
   bool is_calibration_stale(const EventData&) const;
   bool is_calibration_weak_and_stale(const EventData&) const;
   bool has_rotation_axis_moved(const EventData&) const;
-  bool is_confident_on_one_axis(const EventData&) const;
+  bool is_one_axis_fit_confident(const EventData&) const;
   bool has_motion_begun(const EventData& event) const { return event.has_motion_begun; }
 
   void accept_first_fit(const EventData&);

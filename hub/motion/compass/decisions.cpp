@@ -33,7 +33,7 @@ constexpr QVRCompassCalibrator::StateMachine::Transition QVRCompassCalibrator::k
      &QVRCompassCalibrator::accept_confirmed_fit},
     {kCalibrated, kFitFound, kCalibrated, &QVRCompassCalibrator::has_rotation_axis_moved,
      &QVRCompassCalibrator::accept_one_axis_fit},
-    {kCalibrated, kFitFound, kCalibrated, &QVRCompassCalibrator::is_confident_on_one_axis,
+    {kCalibrated, kFitFound, kCalibrated, &QVRCompassCalibrator::is_one_axis_fit_confident,
      &QVRCompassCalibrator::accept_one_axis_fit},
     {kEstimated, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset_and_publish_calibration},
     {kRefining, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset_and_publish_calibration},
@@ -95,7 +95,7 @@ bool QVRCompassCalibrator::has_rotation_axis_moved(const EventData& event) const
          (published_.gravity == Vector3() || dot(published_.gravity, event.fit.gravity) < kFar);
 }
 
-bool QVRCompassCalibrator::is_confident_on_one_axis(const EventData& event) const {
+bool QVRCompassCalibrator::is_one_axis_fit_confident(const EventData& event) const {
   constexpr float kMaxSpread = 25;
   if (!gravity_.is_known()) return false;
   RunningVariance along;

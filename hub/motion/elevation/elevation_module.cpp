@@ -116,7 +116,7 @@ void ElevationModule::on_steps(const StepRecord& steps) {
     const QVRMotionFrontEnd& front_end = activity->front_end();
     const QVRBarometerWetDetector::Movement movement{front_end.axes50(), 2 * activity->meanInterval(),
                                                      front_end.time(),
-                                                     front_end.orientation().sign_away_from_thumb()};
+                                                     front_end.orientation().y_sign_away_from_thumb()};
     record = estimator_.update(steps, &movement);
   } else {
     record = estimator_.update(steps, nullptr);

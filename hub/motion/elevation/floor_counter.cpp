@@ -6,7 +6,7 @@ constexpr float kWindowSeconds = 2.56f;
 }  // namespace
 
 void QVRFloorCounter::set_workout(u8 kind, u32 details) {
-  other_activity_ = kind != kNoWorkout && !is_walking_workout(kind) && !(kind == 14 && details == 68);
+  is_non_walking_workout_ = kind != kNoWorkout && !is_walking_workout(kind) && !(kind == 14 && details == 68);
 }
 
 void QVRFloorCounter::set_steps_unreliable(bool on) {
@@ -28,7 +28,7 @@ void QVRFloorCounter::restart() {
 
 void QVRFloorCounter::update(u64 time) {
   if (doubtful_windows_ && --doubtful_windows_ == 0) has_unreliable_steps_ = false;
-  if (other_activity_) flags |= kOtherActivity;
+  if (is_non_walking_workout_) flags |= kNonWalkingWorkout;
   if (has_unreliable_steps_) flags |= kUnreliableSteps;
   times_.push(time);
   while (times_.count() && process(times_.at(0))) times_.drop_oldest();
@@ -95,7 +95,7 @@ void QVRFloorCounter::start(u32 steps, float elevation, s8 direction) {
 float QVRFloorCounter::evaluate(u32 steps, float elevation) {
   constexpr float kMinClimb = 2, kMinRate = 0.12f;
   constexpr u16 kPreventing =
-      kClimbStartedTooFast | kClimbTooLow | kIsWet | kUnreliableSteps | kOtherActivity;
+      kClimbStartedTooFast | kClimbTooLow | kIsWet | kUnreliableSteps | kNonWalkingWorkout;
   const float change = elevation - start_elevation_, climbed = std::fabs(change);
   const float steps_per_metre =
       std::fabs(static_cast<float>(static_cast<s32>(steps - start_steps_)) / change);

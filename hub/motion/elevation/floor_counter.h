@@ -16,7 +16,7 @@ enum ElevationFlag : u16 {  // reasons why a climb was not counted or is uncerta
   kClimbTooSlow = 0x0800,
   kIsWet = 0x1000,
   kUnreliableSteps = 0x2000,
-  kOtherActivity = 0x4000,
+  kNonWalkingWorkout = 0x4000,
 };
 
 class QVRFloorCounter {
@@ -73,6 +73,6 @@ class QVRFloorCounter {
   s32 climb_windows_ = 0, stalled_windows_ = 0, level_windows_ = 0;
   Climbs climbs_;
 
-  bool other_activity_ = false, has_unreliable_steps_ = false;
+  bool is_non_walking_workout_ = false, has_unreliable_steps_ = false;
   u8 doubtful_windows_ = 0;
 };

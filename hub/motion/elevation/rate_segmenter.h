@@ -70,7 +70,7 @@ class QVRVerticalRateSegmenter {
   QVRRingBuffer<Sample, 308> samples_;  // the last ten seconds; samples in quick succession are skipped
   u64 last_sample_ = 0;                 // 0: no sample yet
   QVRRingBuffer<Epoch, 4> epochs_;
-  QVRRingBuffer<Window, SpeedSegmentation::kMaxSpeeds> windows_;  // the last minute, in windows of 200 ms
+  QVRRingBuffer<Window, SpeedSegmentation::kMaxSpeedCount> windows_;  // the last minute, in windows of 200 ms
   StepCountHistory steps_;
   u16 elevation_flags_ = 0;
 
@@ -80,5 +80,5 @@ class QVRVerticalRateSegmenter {
   u64 window_start_ = 0, last_flush_ = 0;
   Window segment_start_;  // where the next segment starts; `windows_` may no longer contain this window
   SpeedSegmentation segmentation_;
-  std::array<float, SpeedSegmentation::kMaxSpeeds> speeds_{};
+  std::array<float, SpeedSegmentation::kMaxSpeedCount> speeds_{};
 };

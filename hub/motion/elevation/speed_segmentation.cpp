@@ -48,7 +48,7 @@ std::span<const u16> SpeedSegmentation::find(std::span<const float> speeds) {
     compute_best_segment_start(end, penalty);
   }
   u32 count = 0;
-  for (u32 k = back_[n]; k != kNoPredecessor && k >= 1 && count < kMaxBoundaries; k = back_[k])
+  for (u32 k = back_[n]; k != kNoPredecessor && k >= 1 && count < kMaxBoundaryCount; k = back_[k])
     boundaries_[count++] = static_cast<u16>(k);
   return std::span(boundaries_).first(count);
 }

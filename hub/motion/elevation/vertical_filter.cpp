@@ -10,7 +10,7 @@
 // Smoothing needs six seconds of samples. Without a recent smoothed pressure, which is missing after the start of the
 // image and after a rest, the filter starts at the altitude of the next sample. A wrong initial altitude would look
 // like a fast climb.
-void VerticalFilter::restart(u64 time) {
+void VerticalMotionFilter::restart(u64 time) {
   constexpr u64 kOutdated = 10 * kSecond;
   QVR_LOG("PKF, reset");
   has_altitude_ = smoothed_pressure_.time && time <= smoothed_pressure_.time + kOutdated;
@@ -19,7 +19,7 @@ void VerticalFilter::restart(u64 time) {
   last_accepted_ = 0;
 }
 
-void VerticalFilter::add_motion(const LowRateDeviceMotionSample& motion) {
+void VerticalMotionFilter::add_motion(const LowRateDeviceMotionSample& motion) {
   constexpr u64 kMaxGapTime = 25'000;
   is_continuous_ = motion.time - last_motion_ < kMaxGapTime;
   last_motion_ = motion.time;
@@ -30,7 +30,7 @@ void VerticalFilter::add_motion(const LowRateDeviceMotionSample& motion) {
   acceleration_sum_ += quatRotate(motion.attitude, motion.user_acceleration).z;
 }
 
-std::optional<VerticalMotionSample> VerticalFilter::add_pressure(const PressureSample& sample) {
+std::optional<VerticalMotionSample> VerticalMotionFilter::add_pressure(const PressureSample& sample) {
   // `kMaxStep` is in seconds. `kGravity` is negative, because the samples are negative while the device accelerates
   // upwards.
   constexpr float kMaxStep = 1.2f, kGravity = -9.80665f;
@@ -50,7 +50,7 @@ std::optional<VerticalMotionSample> VerticalFilter::add_pressure(const PressureS
   return estimate(sample.time);
 }
 
-void VerticalFilter::predict(float dt) {
+void VerticalMotionFilter::predict(float dt) {
   state_[kAltitudeIndex] += (state_[kSpeedIndex] + state_[kAccelerationIndex] * dt / 2) * dt;
   state_[kSpeedIndex] += state_[kAccelerationIndex] * dt;
   const float transition[kStateCount * kStateCount] = {1,           0,  0, 0, dt, 1, 0, 0,
@@ -58,7 +58,7 @@ void VerticalFilter::predict(float dt) {
   udTimeUpdate<kStateCount>(covariance_, transition, {0, 0, 0.1f, 1e-7f});
 }
 
-void VerticalFilter::correct_state(float altitude, float acceleration) {
+void VerticalMotionFilter::correct_state(float altitude, float acceleration) {
   const UDMeasurement<kStateCount> measurements[] = {
       {{1, 0, 0, 0}, 0.01f, altitude - state_[kAltitudeIndex]},
       {{0, 0, 1, 1}, 0.005f, acceleration - (state_[kAccelerationIndex] + state_[kBiasIndex])},
@@ -67,7 +67,7 @@ void VerticalFilter::correct_state(float altitude, float acceleration) {
   for (u32 i = 0; i < kStateCount; ++i) state_[i] += correction[i];
 }
 
-VerticalMotionSample VerticalFilter::estimate(u64 time) const {
+VerticalMotionSample VerticalMotionFilter::estimate(u64 time) const {
   VerticalMotionSample entry{.altitude = state_[kAltitudeIndex],
                              .speed = state_[kSpeedIndex],
                              .acceleration = state_[kAccelerationIndex],

@@ -6,7 +6,7 @@
 #include "hub/motion/core/samples.h"
 #include "hub/motion/maths/covariance.h"
 
-class VerticalFilter {
+class VerticalMotionFilter {
  public:
   void add_motion(const LowRateDeviceMotionSample& motion);
   void set_smoothed_pressure(const FilteredPressureSample& entry) { smoothed_pressure_ = entry; }

@@ -27,7 +27,7 @@ struct VerticalFilterTest : testing::Test {
   std::mt19937 random{1};
   u64 time = 1'000'000;
   double height = 100, speed = 0;
-  VerticalFilter filter;
+  VerticalMotionFilter filter;
   VerticalMotionSample newest{};
   float fastest = 0;  // highest speed that the filter has reported, up or down
 };

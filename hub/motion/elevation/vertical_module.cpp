@@ -40,7 +40,7 @@ class VerticalMotionModule final : public QVRMotionModule {
   }
 
   QVRHMXService* service_ = nullptr;
-  VerticalFilter filter_;
+  VerticalMotionFilter filter_;
   GyroBudget budget_;
   GyroBudget::State applied_ = GyroBudget::kOff;
   bool has_clients_ = false;

@@ -42,7 +42,7 @@ struct SamplePairs {
       const u64 nearest = std::min<u64>((time - first_measured + interval / 2) / interval, kMovements - 1);
       const Vector3 acceleration = movement.axes.sample(static_cast<u32>(nearest));
       handle(RegressionTerms{1, static_cast<float>(i), acceleration.x,
-                             movement.sign_away_from_thumb * acceleration.y, acceleration.z},
+                             movement.y_sign_away_from_thumb * acceleration.y, acceleration.z},
              pressure.window().at(i) - reference);
     }
     return true;

@@ -8,10 +8,10 @@
 class QVRBarometerWetDetector {
  public:
   struct Movement {
-    const QVRAxisWindows& axes;  // at 50 samples a second
-    u32 interval;                // interval of these samples in microseconds
-    u64 time;                    // time of the newest sample
-    float sign_away_from_thumb;  // direction of the y axis; see Orientation in activity/front_end.h
+    const QVRAxisWindows& axes;    // at 50 samples a second
+    u32 interval;                  // interval of these samples in microseconds
+    u64 time;                      // time of the newest sample
+    float y_sign_away_from_thumb;  // direction of the y axis; see Orientation in activity/front_end.h
   };
   void update(const QVRPressureSmoother& pressure, const Movement& movement, bool steps_strongly);
   bool is_wet() const { return is_wet_; }

@@ -18,14 +18,14 @@ struct WetDetector : testing::Test {
         if (time % 40'000 == 0)
           pressure.add(101'000 + dot(pascals_per_g, acceleration) + error(random), time);
       }
-      detector.update(pressure, {axes, 20'000, time, sign_away_from_thumb}, true);
+      detector.update(pressure, {axes, 20'000, time, y_sign_away_from_thumb}, true);
     }
     return detector.is_wet();
   }
 
   std::mt19937 random{1};
   u64 time = 3'600'000'000;
-  float sign_away_from_thumb = 1;
+  float y_sign_away_from_thumb = 1;
   QVRAxisWindows axes{50};
   QVRPressureSmoother pressure;
   QVRBarometerWetDetector detector;
@@ -42,7 +42,7 @@ TEST_F(WetDetector, DetectsWaterIfPressureDependsOnTheAngleOfTheArm) {
 }
 
 TEST_F(WetDetector, DetectsWaterIfTheCrownIsOnTheLeft) {
-  sign_away_from_thumb = -1;  // the y axis has the opposite direction
+  y_sign_away_from_thumb = -1;  // the y axis has the opposite direction
   EXPECT_FALSE(swim(10, {0, 50, 0}));
   EXPECT_TRUE(swim(10, {0, -50, 0}));
 }

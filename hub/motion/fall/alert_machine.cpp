@@ -15,7 +15,7 @@ constinit const std::array<FallAlertStateMachine::StateMachine::Transition, 21>
 
         {kEvaluating, kEarlyEvaluation, kIdle, &FallAlertStateMachine::earlyActivitySeen},
         {kEvaluating, kEarlyEvaluation, kAwaitingStillness},
-        {kEvaluating, kSuperseded, kIdle, nullptr, &FallAlertStateMachine::report_superseded},
+        {kEvaluating, kSuperseded, kIdle, nullptr, &FallAlertStateMachine::report_superseded_alert},
 
         {kAwaitingStillness, kStepsAfterImpact, kIdle, &FallAlertStateMachine::cancelOnEvent<0>,
          &FallAlertStateMachine::cancelLastAlert},
@@ -30,13 +30,13 @@ constinit const std::array<FallAlertStateMachine::StateMachine::Transition, 21>
          &FallAlertStateMachine::sendFallAlert},
         {kAwaitingStillness, kStillnessUpdate, kIdle, &FallAlertStateMachine::shouldGiveUp,
          &FallAlertStateMachine::noAction<-5>},
-        {kAwaitingStillness, kSuperseded, kIdle, nullptr, &FallAlertStateMachine::report_superseded},
+        {kAwaitingStillness, kSuperseded, kIdle, nullptr, &FallAlertStateMachine::report_superseded_alert},
 
         {kRecovered, kStillnessUpdate, kIdle, &FallAlertStateMachine::shouldSendAlert,
          &FallAlertStateMachine::report_and_cancel_alert},
         {kRecovered, kStillnessUpdate, kIdle, &FallAlertStateMachine::shouldGiveUp,
          &FallAlertStateMachine::noAction<-5>},
-        {kRecovered, kSuperseded, kIdle, nullptr, &FallAlertStateMachine::report_superseded},
+        {kRecovered, kSuperseded, kIdle, nullptr, &FallAlertStateMachine::report_superseded_alert},
 
         {kAlertSent, kStepsAfterImpact, kIdle, nullptr, &FallAlertStateMachine::cancelPreviousSOS},
         {kAlertSent, kGettingUp, kIdle, nullptr, &FallAlertStateMachine::cancelPreviousSOS},
@@ -147,7 +147,7 @@ u64 FallAlertStateMachine::find_rhythmic_movement_reasons() const {
   const float most[] = {25, cycles ? 50.f : 25.f, cycles ? 40.f : 25.f};
   u64 reasons = 0;
   for (u32 i = 0; i < 3; ++i)
-    if (monitor_.autocorrelation_peak(i) >= most[i]) reasons |= kRhythmAt100Hz << i;
+    if (monitor_.autocorrelation_peak(i) >= most[i]) reasons |= kRhythmInSamplesAt100Hz << i;
   if (monitor_.peakCount() >= 4 && monitor_.peakIrregularity() < (cycles ? 0 : 0.7f))
     reasons |= kRegularPeaks;
   return reasons;
@@ -175,7 +175,8 @@ bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
   const auto is_soon = [&](u64 time) { return time <= impact + 11 * kSecond; };
   const auto is_later = [&](u64 time) { return time >= impact + kSecond; };
   const bool turns = (is_later(events.start) || is_later(events.end)) &&
-                     (is_soon(events.start) || is_soon(events.end)) && (events.flags & EventWindow::kRegular);
+                     (is_soon(events.start) || is_soon(events.end)) &&
+                     (events.flags & EventWindow::kRegularRotations);
   constexpr u8 kStaysOnWrist = 7;  // simulates a fall in which the watch stays on the wrist
   const bool is_off_wrist = impact_.simulatedEvent != kStaysOnWrist && monitor_.is_off_wrist();
   const u64 reasons = find_rhythmic_movement_reasons() | (is_off_wrist ? kNoMotionAtAll : kNoReason) |

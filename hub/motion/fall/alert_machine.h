@@ -86,7 +86,7 @@ class FallAlertStateMachine {
   bool sosNotConfirmed(const Stillness& now) const;
 
   void begin(const Stillness&);
-  void report_superseded(const Stillness&) { report(kHandledByOtherStateMachine); }
+  void report_superseded_alert(const Stillness&) { report(kHandledByOtherStateMachine); }
   template <s32 code>
   void noAction(const Stillness&);
   void cancelLastAlert(const Stillness&);

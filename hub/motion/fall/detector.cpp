@@ -40,7 +40,7 @@ FallPrior select_fall_prior(const FallImpactRecord& impact) {
   const float a = impact.tilt_before, b = impact.tilt_after, before = impact.max_before,
               after = impact.max_after;
   if ((a <= -55 && b >= 0) || (a <= 0 && b >= 55))
-    return {kArmReturnsToDirection, fall_odds_when_arm_turned_back(before, after)};
+    return {kArmReturnsToFirstDirection, fall_odds_when_arm_turned_back(before, after)};
   if ((a >= 55 && b <= 0) || (a >= 0 && b <= -55))
     return {kArmReversesDirection, fall_odds_when_arm_turned_over(before, after)};
   return {kArmKeepsDirection, fall_odds_when_arm_did_not_turn(before, after)};

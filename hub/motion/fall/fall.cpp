@@ -105,8 +105,8 @@ void QVRHMXFall::simulate_event(u8 event, u64 time) {
       send(impact);
       return;
     case kImpact: break;
-    case kCancelled: resend_last_fall(event, FallAlert::cancelled); return;
-    case kAnswered: resend_last_fall(event, FallAlert::simulated); return;
+    case kCancelled: resend_last_fall_report(event, FallAlert::cancelled); return;
+    case kAnswered: resend_last_fall_report(event, FallAlert::simulated); return;
     case kNearFall: impact.isNearFall = 1; break;
     case kLongFall:
     case kFallWhileWorn: impact.isFall = 1; break;
@@ -128,7 +128,7 @@ void QVRHMXFall::simulate_event(u8 event, u64 time) {
   }
 }
 
-void QVRHMXFall::resend_last_fall(u8 event, FallAlert alert) {
+void QVRHMXFall::resend_last_fall_report(u8 event, FallAlert alert) {
   FallImpactRecord impact = reporter_.last_fall;
   if (!impact.impactTimestamp) return;
   impact.simulatedEvent = event;
@@ -212,7 +212,7 @@ void QVRHMXFall::add_rotation(const GyroscopeSample& sample) {
       machine->onNoMotionValue(sample.time, *turning);
 }
 
-void QVRHMXFall::reset_rotations() {
+void QVRHMXFall::discard_rotation_rates() {
   recorder_.clear_rotations();
   rotation_variation_ = {};
 }

@@ -39,7 +39,7 @@ class QVRHMXFall {
   // subtracted. Device motion, which also contains rotation rates, is too inaccurate for a wrist that hardly moves.
   bool needs_gyroscope() const { return is_on() && (is_moving_ || recorder_.is_running() || !is_idle()); }
   void add_rotation(const GyroscopeSample& sample);
-  void reset_rotations();  // discards the rotation rates of the gyroscope's previous run
+  void discard_rotation_rates();  // discards the rotation rates of the gyroscope's previous run
 
   ImpactHistory history;
 
@@ -62,7 +62,7 @@ class QVRHMXFall {
   void handle_impact(FallImpactRecord impact);
   void startRecording(bool strong);
   void simulate_event(u8 event, u64 time);
-  void resend_last_fall(u8 event, FallAlert alert);
+  void resend_last_fall_report(u8 event, FallAlert alert);
   void send(FallImpactRecord& impact) { reporter_.sendImpact(impact, true, settings_.impactReportMinimum); }
   void remove_finished_impacts();
   void evaluate_impact(FallImpactRecord& impact);

@@ -121,7 +121,7 @@ void FallModule::update_gyroscope_request() {
   if (is_wanted == gyroscope_.is_active()) return;
   if (is_wanted) {
     gyroscope_.skipToNewest();
-    fall_->reset_rotations();
+    fall_->discard_rotation_rates();
   }
   gyroscope_.setEnabled(is_wanted);
   gyro_bias_.set_producer_requested(is_wanted);

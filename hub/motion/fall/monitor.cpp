@@ -52,7 +52,7 @@ bool PostImpactMonitor::add_steps(u32 count, u64 time) {
 }
 
 void PostImpactMonitor::add_events(const EventWindow& window) {
-  if (window.flags == EventWindow::kNone || !(window.flags & EventWindow::kRegular)) return;
+  if (window.flags == EventWindow::kNone || !(window.flags & EventWindow::kRegularRotations)) return;
   if (window.start > impact_ + kSecond || window.end > impact_ + kSecond) events_ = window;
 }
 

@@ -22,7 +22,7 @@ struct ImpactHistory {
 };
 
 struct EventWindow {
-  enum Flags : u8 { kNone = 1, kRegular = 2, kUpright = 5 };
+  enum Flags : u8 { kNone = 1, kRegularRotations = 2, kUprightRotations = 5 };
   u64 start = ~u64{0}, end = ~u64{0};
   u8 flags = kNone;
 };

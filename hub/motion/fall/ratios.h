@@ -5,7 +5,7 @@
 #include "common/types.h"
 
 enum FallKind : u8 {
-  kArmReturnsToDirection,
+  kArmReturnsToFirstDirection,
   kArmReversesDirection,
   kArmKeepsDirection,
   kFallKindCount

@@ -6,7 +6,7 @@
 #include "hub/motion/core/samples.h"
 
 namespace {
-FallDetectionMode mode_of(u8 workout) {
+FallDetectionMode detection_mode_of_workout(u8 workout) {
   if (workout == kNoWorkout) return kOnFoot;
   if (workout == kCyclingWorkout) return kCyclingMode;
   return is_walking_workout(workout) ? kWalkingWorkout : kOtherWorkout;
@@ -32,7 +32,7 @@ void QVRHMXFallAlertStateMachineReferee::set_workout(u8 type) {
   } else {
     scheduleCyclingStop();
   }
-  general.operatingMode = operatingMode = mode_of(type);
+  general.operatingMode = operatingMode = detection_mode_of_workout(type);
   applyOverrides();
 }
 

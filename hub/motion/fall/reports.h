@@ -19,7 +19,7 @@ enum FallDecisionReason : u64 {
   kAlreadyAlerted = 0x400,
   kStateMachineOff = 0x800,
   // Rhythmic movement after the impact in the samples at 100 Hz; the next two bits: at 50 and at 25 Hz.
-  kRhythmAt100Hz = 0x100000,
+  kRhythmInSamplesAt100Hz = 0x100000,
   kRegularPeaks = 0x1000000,
   kNoMotionAtAll = 0x2000000,  // the watch is not on a wrist
   kRegularArmTurns = 0x4000000,

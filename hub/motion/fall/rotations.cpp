@@ -65,11 +65,11 @@ EventWindow RotationTracker::find_turn_window() const {
   const bool is_even = lasts_like(e3, e1) && lasts_like(e2, e0), is_quick = seconds(e1.start, e3.end) < 3;
 
   if (is_upright(e3) && is_upright(e2) && is_even && is_quick)
-    window = {e0.start, e1.end, EventWindow::kUpright};
+    window = {e0.start, e1.end, EventWindow::kUprightRotations};
   const bool has_same_axes = angle_between(e3.axis, e1.axis) < 15 * kRadiansPerDegree &&
                              angle_between(e2.axis, e0.axis) < 15 * kRadiansPerDegree;
   if (has_same_axes && is_quick && seconds(e0.start, e2.end) < 3 && turns_like(e3, e1) &&
       turns_like(e2, e0) && is_even)
-    window = {e0.start, e3.end, static_cast<u8>(window.flags | EventWindow::kRegular)};
+    window = {e0.start, e3.end, static_cast<u8>(window.flags | EventWindow::kRegularRotations)};
   return window;
 }

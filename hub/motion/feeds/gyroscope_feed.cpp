@@ -45,8 +45,8 @@ class QVRGyroFeed final : public QVRMotionModule {
   void on_sample_interval(const u32& interval) {
     const LockGuard guard(lock_);
     if (!filter_.set_interval(interval))
-      service_->publish(
-          GyroscopeReport{.active_time = filter_.active_time(), .peak_rate = filter_.peak_rate()});
+      service_->publish(GyroscopeReport{.active_time = filter_.active_time(),
+                                        .peak_rotation_rate = filter_.peak_rotation_rate()});
   }
 
   QVRHMXService* service_ = nullptr;

@@ -21,7 +21,7 @@ std::optional<GyroscopeSample> GyroscopeFilter::filter(const GyroscopeSample& sa
     filter_.restart();
   }
   active_time_ += interval;
-  peak_rate_ = std::max(peak_rate_, vec3Norm(sample.rate));
+  peak_rotation_rate_ = std::max(peak_rotation_rate_, vec3Norm(sample.rate));
   if (!filter_.updateAndTick(sample.rate)) return {};
   return GyroscopeSample{filter_.state(), sample.temperature, sample.time};
 }
@@ -37,7 +37,7 @@ bool GyroscopeFilter::set_interval(u32 microseconds) {
 
 void GyroscopeFilter::clear_statistics() {
   active_time_ = 0;
-  peak_rate_ = -1;
+  peak_rotation_rate_ = -1;
 }
 
 void GyroscopeFilter::configure(u32 interval) {

@@ -14,8 +14,8 @@ class GyroscopeFilter {
   bool set_interval(u32 microseconds);
 
   void clear_statistics();
-  u64 active_time() const { return active_time_; }  // in microseconds
-  float peak_rate() const { return peak_rate_; }    // in degrees a second
+  u64 active_time() const { return active_time_; }                  // in microseconds
+  float peak_rotation_rate() const { return peak_rotation_rate_; }  // in degrees a second
 
  private:
   void configure(u32 interval);
@@ -25,5 +25,5 @@ class GyroscopeFilter {
   u64 last_ = 0;                           // time of the last sample; 0: no sample yet
   QVRDecimatedLowPass3 filter_;
   u64 active_time_ = 0;
-  float peak_rate_ = -1;
+  float peak_rotation_rate_ = -1;
 };

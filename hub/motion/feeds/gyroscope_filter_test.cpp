@@ -33,7 +33,7 @@ TEST_F(Gyroscope, SamplesAreReducedToFiftyASecond) {
     EXPECT_EQ(turn_for_a_second(interval, 100), passed) << interval;
     EXPECT_NEAR(last, 100, 0.01) << interval;
   }
-  EXPECT_EQ(filter.peak_rate(), 100);
+  EXPECT_EQ(filter.peak_rotation_rate(), 100);
 }
 
 TEST_F(Gyroscope, OperatingTimeExcludesPeriodsWhenItIsOff) {

@@ -19,7 +19,7 @@ bool raisePlausible(const GestureSignals& s, const GestureDetectorState& m, cons
   return rise > 180 || recent.x < (s.pitch > 140 ? 0.275f : 0.4f);
 }
 
-RaiseEvidence::Result RaiseEvidence::classify_movement() {
+WristRaiseEvidence::Result WristRaiseEvidence::classify_movement() {
   const auto fail = [&] {
     m_.level_since = 0;
     m_.decrease_evidence();
@@ -43,13 +43,13 @@ RaiseEvidence::Result RaiseEvidence::classify_movement() {
   return kClassified;
 }
 
-bool RaiseEvidence::passes_preconditions() const {
+bool WristRaiseEvidence::passes_preconditions() const {
   const float least = m_.evidence == 0 && !s_.wrist_turned ? -25 : -35;
   return raisePlausible(s_, m_, limits_) && m_.posture.is_valid() &&
          m_.posture.kind != ArmPosture::kUnknown && s_.pitch > least && s_.pitch < 170;
 }
 
-bool RaiseEvidence::matches_posture() const {
+bool WristRaiseEvidence::matches_posture() const {
   if (s_.wrist_turned) return true;
   const ArmPosture::Class kind = m_.posture.kind;
   const float p = s_.pitch, rise = p - m_.posture.pitch;
@@ -72,20 +72,20 @@ bool RaiseEvidence::matches_posture() const {
 }
 
 // Returns whether a raise has begun recently that has not been confirmed yet.
-bool RaiseEvidence::has_recent_raise_start() const {
+bool WristRaiseEvidence::has_recent_raise_start() const {
   const ArmPosture& posture = m_.posture;
   return m_.evidence == 0 && posture.raise_began && s_.time - posture.raise_began < 1'750'000 &&
          posture.raise_began > posture.raise_confirmed;
 }
 
-bool RaiseEvidence::is_raise_continued() const {
+bool WristRaiseEvidence::is_raise_continued() const {
   const Vector3 began = m_.posture.start_recent;
   const float y = began.y - recent_.y, x = std::fabs(began.x) - s_.abs_x;
   return (y > 0.1f && (x > -0.25f || y + x > 0.05f)) || (x > 0.1f && y > -0.05f);
 }
 
 // Determines for each axis whether the direction of gravity has stopped changing, as it does at the end of a raise.
-void RaiseEvidence::update_settled_axes() {
+void WristRaiseEvidence::update_settled_axes() {
   constexpr float kFast = 2.75f;
   const ArmPosture::Class kind = m_.posture.kind;
   small_change_ = std::fabs(s_.pitch_change) < 10;
@@ -104,7 +104,7 @@ void RaiseEvidence::update_settled_axes() {
   z_fits_ = s_.rate.z < kFast - 2.5f * (turns_over ? recent_.y : recent_.z);
 }
 
-bool RaiseEvidence::can_begin_raise() const {
+bool WristRaiseEvidence::can_begin_raise() const {
   const bool was_lowered = m_.saved.kind == ArmPosture::kHanging && s_.time - m_.saved.lowered < 1'500'000;
   if (was_lowered && (s_.abs_x > 0.7f || !x_fits_)) return false;
   if (start_.y < -0.275f && m_.posture.kind != ArmPosture::kHanging && !m_.posture.is_roughly_level())
@@ -112,7 +112,7 @@ bool RaiseEvidence::can_begin_raise() const {
   return s_.rate_rest < 3.5f && s_.rate_most < 5.5f && x_fits_ && y_fits_ && z_fits_ && matches_raise_shape();
 }
 
-bool RaiseEvidence::matches_raise_shape() const {
+bool WristRaiseEvidence::matches_raise_shape() const {
   const ArmPosture::Class kind = m_.posture.kind;
   const float levelled = std::fabs(start_.x) - s_.abs_x;
   const bool is_balanced = kind != ArmPosture::kRaisedForearm && levelled + s_.y_drop > limits_.shape_balance;
@@ -131,7 +131,7 @@ bool RaiseEvidence::matches_raise_shape() const {
 }
 
 // Returns whether more samples are needed for a decision: shortly after the maximum of y, the arm is still moving.
-bool RaiseEvidence::needs_more_samples() {
+bool WristRaiseEvidence::needs_more_samples() {
   const u32 n = s_.gravity.count();
   u32 peak = s_.peak_index;
   if (s_.long_variance.y < 0.1f && n >= 40 && peak < (n + 1) / 2) {
@@ -143,7 +143,7 @@ bool RaiseEvidence::needs_more_samples() {
   return n - peak < 20 || s_.pitch_change < -10 || s_.pitch_change > 40;
 }
 
-void RaiseEvidence::measure_wrist_rise() {
+void WristRaiseEvidence::measure_wrist_rise() {
   const auto& pitches = s_.pitches.values();
   const u32 n = pitches.count();
   ArmPosture& posture = m_.posture;
@@ -186,13 +186,13 @@ void RaiseEvidence::measure_wrist_rise() {
   age_ = n - highest;
 }
 
-void RaiseEvidence::increase_evidence() {
+void WristRaiseEvidence::increase_evidence() {
   if (m_.evidence == 0) m_.snapshot(s_.time, recent_, true);
   ++m_.evidence;
   steady_ = true;
 }
 
-bool RaiseEvidence::is_steady_raise() {
+bool WristRaiseEvidence::is_steady_raise() {
   if (!steady_) return false;
   ArmPosture& posture = m_.posture;
   if (m_.partly_up && rise_ < posture.rise_threshold)
@@ -203,7 +203,7 @@ bool RaiseEvidence::is_steady_raise() {
   return true;
 }
 
-bool RaiseEvidence::is_quick_raise() {
+bool WristRaiseEvidence::is_quick_raise() {
   const bool is_along = m_.posture.kind == ArmPosture::kRaisedForearm;
   const bool allows_more = (is_along || peak_rise_ > 50) && m_.evidence < 5;
   const Vector3 rate{std::fabs(s_.rate.x), std::fabs(s_.rate.y), 0};
@@ -221,7 +221,7 @@ bool RaiseEvidence::is_quick_raise() {
   return true;
 }
 
-void RaiseEvidence::start_raise() {
+void WristRaiseEvidence::start_raise() {
   if (peak_rise_ < m_.posture.rise_threshold || rise_ <= limits_.rise_cap) return;
   if (late_ && s_.abs_x >= limits_.x_upper) return;
   const float turned = std::max(std::fabs(start_.x - recent_.x), std::fabs(start_.z - recent_.z));
@@ -234,7 +234,7 @@ void RaiseEvidence::start_raise() {
   m_.evidence = 1;
 }
 
-void RaiseEvidence::update_evidence() {
+void WristRaiseEvidence::update_evidence() {
   const bool is_raised = m_.state == GestureState::raised;
   const float threshold = m_.posture.rise_threshold;
   if ((peak_rise_ < threshold && !is_raised) || rise_ <= threshold - (is_raised ? 10 : 5) ||
@@ -250,19 +250,19 @@ void RaiseEvidence::update_evidence() {
   if (variance_ > 25 && s_.time - m_.posture.raise_began > max_latency) m_.decrease_evidence();
 }
 
-bool RaiseEvidence::is_excluded_movement() const {
+bool WristRaiseEvidence::is_excluded_movement() const {
   if (s_.wrist_turned || !(m_.posture.kind == ArmPosture::kHanging || m_.posture.is_roughly_level()))
     return false;
   return (recent_.y >= 0.2f && !(rise_ > 70 && recent_.y < 0.25f)) ||
          (s_.abs_x >= limits_.x_upper && recent_.y + s_.abs_x >= 0.05f && recent_.z <= -0.5f);
 }
 
-bool RaiseEvidence::is_arm_lowered_again() const {
+bool WristRaiseEvidence::is_arm_lowered_again() const {
   return fall_ <= (s_.rate_spread > 11 ? -40 : -10) && -100 * fall_ >= 500 * static_cast<float>(age_);
 }
 
 // Returns whether the movement is still too unclear to count as a raise. Later samples may change that.
-bool RaiseEvidence::is_ambiguous() const {
+bool WristRaiseEvidence::is_ambiguous() const {
   const bool is_along = m_.posture.kind == ArmPosture::kRaisedForearm;
   const float p = s_.pitch, outwards = recent_.y + s_.abs_x;
   const bool is_low =

@@ -8,9 +8,9 @@ bool raisePlausible(const GestureSignals& signals, const GestureDetectorState& m
                     const GestureLimits& limits);
 
 // Updates the evidence for a raise with one sample. Each object is used for a single sample.
-class RaiseEvidence {
+class WristRaiseEvidence {
  public:
-  RaiseEvidence(const GestureSignals& signals, GestureDetectorState& memory, const GestureLimits& limits)
+  WristRaiseEvidence(const GestureSignals& signals, GestureDetectorState& memory, const GestureLimits& limits)
       : s_(signals), m_(memory), limits_(limits), start_(memory.posture.gravity), recent_(signals.recent) {}
 
   enum Result {

@@ -7,7 +7,7 @@ constexpr u32 kMinRaiseEvidence = 8;  // amount of evidence that a raise require
 }
 
 RaiseStateMachine::DetectorActions RaiseStateMachine::run(bool in_session) {
-  RaiseEvidence evidence(s_, m_, limits_);
+  WristRaiseEvidence evidence(s_, m_, limits_);
   bool is_classified = false;
   if (s_.mean_magnitude >= 4 || s_.magnitude_variance >= 9) {
     m_.decrease_evidence();
@@ -17,8 +17,8 @@ RaiseStateMachine::DetectorActions RaiseStateMachine::run(bool in_session) {
     const bool has_no_movement = s_.gravity.newest() == Vector3() && s_.rates.newest() == Vector3();
     if (s_.pitches.count() < 25 || has_no_movement) return {};
     const auto result = evidence.classify_movement();
-    if (result == RaiseEvidence::kWait) return {};
-    is_classified = result == RaiseEvidence::kClassified;
+    if (result == WristRaiseEvidence::kWait) return {};
+    is_classified = result == WristRaiseEvidence::kClassified;
   }
 
   const GestureState before = m_.state;
@@ -62,7 +62,7 @@ void RaiseStateMachine::confirm_raise_during_workout() {
   m_.evidence = 0;
 }
 
-void RaiseStateMachine::update_hold(const RaiseEvidence& evidence) {
+void RaiseStateMachine::update_hold(const WristRaiseEvidence& evidence) {
   if (m_.evidence == 0) {
     m_.state = GestureState::abandoned;
   } else if (static_cast<float>(m_.evidence) > evidence_needed_to_stay_raised(evidence)) {
@@ -72,7 +72,7 @@ void RaiseStateMachine::update_hold(const RaiseEvidence& evidence) {
 }
 
 // Returns how much evidence is required for a held gesture. The less clear the raise is, the more evidence is needed.
-float RaiseStateMachine::evidence_needed_to_stay_raised(const RaiseEvidence& evidence) const {
+float RaiseStateMachine::evidence_needed_to_stay_raised(const WristRaiseEvidence& evidence) const {
   const float needed = limits_.hold_window * 100;
   if (evidence.is_watch_steady() && m_.evidence > 10) return needed;
   if (m_.posture.kind == ArmPosture::kNotTilted && m_.posture.gravity.y < 0.2f) return 1.8f * needed;

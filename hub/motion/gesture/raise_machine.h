@@ -15,8 +15,8 @@ class RaiseStateMachine {
  private:
   void report_raise();
   void confirm_raise_during_workout();
-  void update_hold(const RaiseEvidence& evidence);
-  float evidence_needed_to_stay_raised(const RaiseEvidence& evidence) const;
+  void update_hold(const WristRaiseEvidence& evidence);
+  float evidence_needed_to_stay_raised(const WristRaiseEvidence& evidence) const;
   bool is_lowered() const;
   bool is_still_raised() const;
 

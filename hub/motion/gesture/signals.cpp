@@ -63,7 +63,7 @@ void GestureSignals::add(Vector3 acceleration, u64 now, GestureMode mode, const 
   if (interval > kMaxSampleGap) gravity_filter_.restart();
   const Vector3 g = gravity_filter_.update(acceleration), before = recent;
   const float tilt = tilt_of(g);
-  add_gravity(g, interval);
+  add_gravity_sample(g, interval);
   time = now;
 
   float sign;
@@ -98,7 +98,7 @@ float GestureSignals::tilt_of(Vector3 g) const {
   return std::atan2(std::sqrt(level), -g.z) * kDegreesPerRadian;
 }
 
-void GestureSignals::add_gravity(Vector3 g, float interval) {
+void GestureSignals::add_gravity_sample(Vector3 g, float interval) {
   const bool has_last = time && gravity.count();
   const float per_second = interval < 1e-4f ? 100 : 1 / interval;
   rates.push(has_last ? per_second * (g - gravity.newest()) : Vector3());
@@ -127,7 +127,7 @@ void GestureSignals::update_features(GestureMode mode, const GestureDetectorStat
   rate_most = maxAbsComponent(rate);
   rate_rest = (sumAbs(rate) - rate_most) / 2;
   droop = -std::min(recent.y, recent.z);
-  update_raise_shape(memory);
+  update_wrist_raise_shape(memory);
 }
 
 // Returns the newest direction of gravity with less noise, as a mean of two samples.
@@ -136,7 +136,7 @@ Vector3 GestureSignals::latest_filtered_gravity() const {
   return n < 4 ? gravity.newest() : (gravity.at(n - 1) + gravity.at(n - 3)) / 2;
 }
 
-void GestureSignals::update_raise_shape(const GestureDetectorState& memory) {
+void GestureSignals::update_wrist_raise_shape(const GestureDetectorState& memory) {
   const ArmPosture& posture = memory.posture;
   const Vector3 now = latest_filtered_gravity();
   const float y = std::fabs(now.y) <= 0.1f ? 0.1f : now.y;

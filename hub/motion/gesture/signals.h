@@ -60,10 +60,10 @@ class GestureSignals {
  private:
   friend class TiltDirection;
 
-  void add_gravity(Vector3 g, float seconds);
+  void add_gravity_sample(Vector3 g, float seconds);
   void add_pitch(float degrees);
   Vector3 latest_filtered_gravity() const;
-  void update_raise_shape(const GestureDetectorState& memory);
+  void update_wrist_raise_shape(const GestureDetectorState& memory);
   bool has_turned(const ArmPosture& posture, float y) const;
 
   QVRLowPassFilter3 gravity_filter_, gyroscope_bias_;

@@ -181,15 +181,15 @@ void ImpactCollection::begin_update() {
 
 void ImpactCollection::add_high_rate_acceleration(const AccelerometerSample& entry, u64 now) {
   const auto [x, y, z] = entry.acceleration;
-  add_entry(fast_, rings_.high_rate_acceleration, CollectedVector{x, y, z, entry.time}, now);
+  add_entry(fast_, rings_.high_rate_acceleration, TesselVectorSample{x, y, z, entry.time}, now);
 }
 void ImpactCollection::add_acceleration(const AccelerometerSample& entry, u64 now) {
   const auto [x, y, z] = entry.acceleration;
-  add_entry(acceleration_, rings_.acceleration, CollectedVector{x, y, z, entry.time}, now);
+  add_entry(acceleration_, rings_.acceleration, TesselVectorSample{x, y, z, entry.time}, now);
 }
 void ImpactCollection::add_magnetic_field(const CompassSample& entry, u64 now) {
   const auto [x, y, z] = entry.field;
-  add_entry(field_, rings_.field, CollectedVector{x, y, z, entry.time}, now);
+  add_entry(field_, rings_.field, TesselVectorSample{x, y, z, entry.time}, now);
 }
 void ImpactCollection::add_motion(const DeviceMotionSample& entry, u64 now) {
   const auto [x, y, z, w] = entry.attitude;

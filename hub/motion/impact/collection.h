@@ -8,8 +8,8 @@
 // The rings in which the streams are stored. They are in the system's DRAM, which is only powered between
 // begin_update() and end_update().
 struct ImpactRingBuffers {
-  QVRRingBuffer<CollectedVector, 1600> high_rate_acceleration;
-  QVRRingBuffer<CollectedVector, 2500> acceleration, field;
+  QVRRingBuffer<TesselVectorSample, 1600> high_rate_acceleration;
+  QVRRingBuffer<TesselVectorSample, 2500> acceleration, field;
   QVRRingBuffer<PressureSample, 2400> pressure;
   QVRRingBuffer<CollectedMotion, 5000> motion;
   QVRRingBuffer<TesselAxisRecord, 500> axis;

@@ -69,7 +69,7 @@ TEST_F(ImpactCollectionTest, SendsTheSamplesBeforeAndAfterAnImpact) {
   EXPECT_EQ(entries(TesselRecord::kPressure), 250u + 1500);
   EXPECT_EQ(entries(TesselRecord::kFastAcceleration), 49600u);
   EXPECT_EQ(sent(TesselRecord::kFinished), 1u);
-  CollectedVector first;
+  TesselVectorSample first;
   for (const TesselRecord& record : records)
     if (record.stream == TesselRecord::kFastAcceleration) {
       std::memcpy(&first, record.data, sizeof first);

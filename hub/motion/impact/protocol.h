@@ -69,7 +69,7 @@ static_assert(sizeof(TesselRecord) == 210);
 
 // Entries of the streams. The pressure stream consists of PressureSample records. The stored entries
 // are sent first, and only as fast as new ones arrive, so the host receives those of the impact up to 25 seconds later.
-struct [[gnu::packed]] CollectedVector {
+struct [[gnu::packed]] TesselVectorSample {
   float x, y, z;
   u64 time;
 };
@@ -109,5 +109,5 @@ struct TesselAxisRecord {
   u64 last_time, time_b, time_a;
   float matrix_a[9], matrix_b[9];
 };
-static_assert(sizeof(TesselAxisRecord) == 160 && sizeof(CollectedVector) == 20 &&
+static_assert(sizeof(TesselAxisRecord) == 160 && sizeof(TesselVectorSample) == 20 &&
               sizeof(CollectedMotion) == 36);

@@ -50,14 +50,21 @@ class QVRSampleWindow {
     return count_crossings;
   }
 
-  enum TimeFeature { kMedianCrossings, kPercentile10, kMedian, kVariation, kDeviation, kTimeFeatureCount };
+  enum TimeFeature {
+    kMedianCrossings,
+    kPercentile10,
+    kMedian,
+    kVariation,
+    kMeanAbsoluteDeviation,
+    kTimeFeatureCount
+  };
   void timeFeatures(float (&out)[kTimeFeatureCount]) const {
     const float median = percentile(50);
     out[kMedianCrossings] = static_cast<float>(count_crossings(median));
     out[kPercentile10] = percentile(10);
     out[kMedian] = median;
     out[kVariation] = mean() == 0 ? 1000 : std::sqrt(variance()) / mean();
-    out[kDeviation] = meanAbsDeviation(median);
+    out[kMeanAbsoluteDeviation] = meanAbsDeviation(median);
   }
 
  private:

@@ -23,7 +23,8 @@ void set_record_period(StepRecord& record, const StepTotals& totals) {
 StepRecord StepAccounting::accountSteps(QVRStepDetector& detector, u64 time) {
   const StepTotals totals = detector.consume_totals();
   plateau_.update(static_cast<float>(totals.new_steps), totals.new_seconds, totals.new_distance);
-  add_distance(totals.new_steps, totals.new_seconds, totals.energy_class != 1 && totals.energy_class != 3);
+  add_distance_of_steps(totals.new_steps, totals.new_seconds,
+                        totals.energy_class != 1 && totals.energy_class != 3);
 
   StepRecord record;
   record.totalSteps = totals.steps;
@@ -42,7 +43,7 @@ StepRecord StepAccounting::accountSteps(QVRStepDetector& detector, u64 time) {
   return record;
 }
 
-void StepAccounting::add_distance(u32 steps, float seconds, bool is_walking) {
+void StepAccounting::add_distance_of_steps(u32 steps, float seconds, bool is_walking) {
   constexpr float kMaxStepsPerSecond = 2.333333f;
   const float cadence =
       seconds > 0 ? std::clamp(static_cast<float>(steps) / seconds, 1.166667f, 2.166667f) : 1.166667f;

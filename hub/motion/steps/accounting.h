@@ -24,11 +24,11 @@ class StepAccounting {
  private:
   static constexpr u32 kDistanceEpochCount = 4;  // number of epochs for which the distance is summed up
 
-  void add_distance(u32 steps, float seconds, bool is_walking);
+  void add_distance_of_steps(u32 steps, float seconds, bool is_walking);
 
   QVRPacePlateau plateau_;
   QVRRingBuffer<u8, kDistanceEpochCount> steps_, walking_steps_;
   QVRRingBuffer<u16, kDistanceEpochCount> times_, walking_times_;  // in hundredths of a second
-  u32 epochs_ = 0, distance_ = 0;                      // distance in centimetres
+  u32 epochs_ = 0, distance_ = 0;                                  // distance in centimetres
   PaceHistory pace_;
 };

@@ -140,7 +140,7 @@ void StepCadence::store_axis_peaks() {
   previous_period_ = period_;
   const float highest_magnitude = list(kSumSpectrumIndex)[0].magnitude;
   const float highest = highest_step_frequency(
-      filterPeaks(list(kSumSpectrumIndex), Order::kAscendingFrequency, 0.2f * highest_magnitude, 0.55f));
+      filterPeaks(list(kSumSpectrumIndex), PeakOrder::kAscendingFrequency, 0.2f * highest_magnitude, 0.55f));
   for (u32 axis = 0; axis < 3; ++axis) {
     const SpectralPeaks& peaks = list(axis);
     const auto is_step = [&](const QVRSpectralPeak& peak) {
@@ -200,7 +200,7 @@ bool StepCadence::select_axis() {
 }
 
 void StepCadence::update_candidate() {
-  const SpectralPeaks rising = filterPeaks(axis_peaks(), Order::kAscendingFrequency, 0, 0.5f);
+  const SpectralPeaks rising = filterPeaks(axis_peaks(), PeakOrder::kAscendingFrequency, 0, 0.5f);
   candidate_ = strongPeak(rising, axis_peaks()[0].magnitude);
   double_candidate_ = doublePeak(rising, candidate_.frequency);
 }
@@ -335,7 +335,7 @@ StepCadence::Result StepCadence::harmonicHistory(const SpectralPeaks& list) {
 void StepCadence::store_peaks() {
   previous_top_peaks_ = top_peaks_;
   for (u32 axis = 0; axis < 4; ++axis) {
-    const SpectralPeaks rising = filterPeaks(peaks_.peaks50[axis], Order::kAscendingFrequency, 0, 0.5f);
+    const SpectralPeaks rising = filterPeaks(peaks_.peaks50[axis], PeakOrder::kAscendingFrequency, 0, 0.5f);
     std::copy_n(rising.begin(), top_peaks_[axis].size(), top_peaks_[axis].begin());
   }
 }

@@ -27,7 +27,7 @@ class StepCadence {
   Mode mode() const { return mode_; }
   void set_mode(Mode mode) { mode_ = mode; }
   s32 axis() const { return axis_; }  // the axis that shows the steps best; -1: none
-  bool has_new_axis() const { return has_new_axis_; }
+  bool has_axis_changed() const { return has_new_axis_; }
   bool is_other_axis_better() const {
     return is_other_axis_better_;
   }  // whether another axis shows the steps better

@@ -91,7 +91,7 @@ void StepCounter::add(float value) {
     reject_swing();
 }
 
-bool StepCounter::is_slow_swing() const {
+bool StepCounter::is_arm_swing_slow() const {
   return cadence_.selected_axis_spectral_peak().frequency < 1.2f && cadence_.consistentPeaks();
 }
 
@@ -99,12 +99,12 @@ bool StepCounter::has_timed_out() const {
   if (profile_.alternateProfile()) return since_step_ > 10;
   if (!(cadence_.period() > 0)) return false;
   const float expected = std::max(1 / std::max(cadence_.lowLimit(), 0.8f), cadence_.period());
-  return since_step_ > std::min(3.5f * expected, is_slow_swing() ? 4.5f : 3.f);
+  return since_step_ > std::min(3.5f * expected, is_arm_swing_slow() ? 4.5f : 3.f);
 }
 
 bool StepCounter::is_interval_plausible(u64 interval) const {
   if (profile_.alternateProfile()) return interval > 333'000 && interval < 4'000'000;
-  return interval > 200'000 && interval < (is_slow_swing() ? 4'500'000u : 2'500'000u);
+  return interval > 200'000 && interval < (is_arm_swing_slow() ? 4'500'000u : 2'500'000u);
 }
 
 void StepCounter::reject_swing() {
@@ -186,14 +186,14 @@ u32 StepCounter::confirm_steps(float expected, bool has_missed_step) {
 u32 StepCounter::count_steps_in_swing(float expected, bool has_missed_step, u64 last) const {
   const float interval = since_step_;
   if (cadence_.candidate().quality >= 0.55f && expected != 0) {
-    const auto is_slow_swing = [&](const QVRSpectralPeak& peak) {
+    const auto is_arm_swing_slow = [&](const QVRSpectralPeak& peak) {
       return peak.quality > 0.55f && near(peak.frequency, 1 / interval, kWideFrequencyTolerance);
     };
     const SpectralPeaks& list = cadence_.axis_peaks();
     if (1.5f * expected < interval && interval <= 2.5f * expected)
       has_missed_step = true;
     else if (2.5f * expected < interval && interval < 3.5f * expected)
-      has_missed_step |= std::any_of(list.begin(), list.end(), is_slow_swing);
+      has_missed_step |= std::any_of(list.begin(), list.end(), is_arm_swing_slow);
   }
   const bool is_arm = cadence_.harmonicRatio() >= 0.3f && seconds(time_ - last) >= 0.65f * expected &&
                       cadence_.selected_axis_spectral_peak().frequency <= 1.15f * cadence_.lowLimit();

@@ -41,7 +41,7 @@ class StepCounter {
 
   bool filter(float sample, float& out);
   void add(float value);
-  bool is_slow_swing() const;
+  bool is_arm_swing_slow() const;
   bool has_timed_out() const;
   bool is_interval_plausible(u64 interval) const;
   void reject_swing();

@@ -11,7 +11,7 @@ void QVRStepDetector::processEpoch(u64 sample_period) {
   counter_.begin_epoch();
   cadence_.estimate_cadence(counter_.state() == StepCounter::kSteady);
   stride_.update_posture(cadence_.mode() != StepCadence::kNoSteps, steps_this_epoch_ != 0,
-                         front_end_.upward_thumb_component());
+                         front_end_.upward_component_of_thumb_side());
   steps_this_epoch_ = 0;
   if (!cadence_.update_mode()) {
     reset();
@@ -19,7 +19,7 @@ void QVRStepDetector::processEpoch(u64 sample_period) {
     return;
   }
 
-  if (cadence_.has_new_axis()) counter_.switch_axis();
+  if (cadence_.has_axis_changed()) counter_.switch_axis();
   if (cadence_.is_other_axis_better()) counter_.reset_threshold();
   const s32 before = counter_.totalSteps();
   const u32 end = counter_.processSamples(sample_period);
@@ -101,7 +101,7 @@ void QVRStepDetector::measure_stride(u32 first, u32 samples) {
   for (const auto& axis : axes.axes)
     variance += QVR_window_range_variance(axis, first, samples, 1 / static_cast<float>(samples));
   stride_.update_estimate(std::sqrt(variance / 3), stride_context_.running, profile_.userHeight,
-                          front_end_.upward_thumb_component());
+                          front_end_.upward_component_of_thumb_side());
   epoch_distance_ = stride_.posture_corrected_length() * steps / 100;
 }
 

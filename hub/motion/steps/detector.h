@@ -38,7 +38,7 @@ class QVRStepDetector {
 
   void setWorkoutType(u8 type);
   void set_alternate_profile(u32 setting);
-  void set_always_stepping(bool on) { profile_.forceStepping = on; }
+  void set_continuous_steps_assumed(bool on) { profile_.forceStepping = on; }
   void set_user_height(float centimetres) { profile_.userHeight = centimetres; }
 
   const StepProfile& profile() const { return profile_; }

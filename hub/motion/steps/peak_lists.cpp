@@ -4,7 +4,7 @@
 
 using namespace steps;
 
-SpectralPeaks steps::filterPeaks(const SpectralPeaks& list, Order order, float min_magnitude,
+SpectralPeaks steps::filterPeaks(const SpectralPeaks& list, PeakOrder order, float min_magnitude,
                                  float min_quality) {
   constexpr float kLowest = 0.4f;
   SpectralPeaks kept{};
@@ -12,8 +12,9 @@ SpectralPeaks steps::filterPeaks(const SpectralPeaks& list, Order order, float m
   for (const QVRSpectralPeak& peak : list)
     if (peak.frequency >= kLowest && peak.quality >= min_quality && peak.magnitude > min_magnitude)
       kept[count++] = peak;
-  const bool by_frequency = order == Order::kAscendingFrequency || order == Order::kDescendingFrequency;
-  const bool is_rising = order == Order::kAscendingFrequency || order == Order::kAscendingMagnitude;
+  const bool by_frequency =
+      order == PeakOrder::kAscendingFrequency || order == PeakOrder::kDescendingFrequency;
+  const bool is_rising = order == PeakOrder::kAscendingFrequency || order == PeakOrder::kAscendingMagnitude;
   const auto key = by_frequency ? &QVRSpectralPeak::frequency : &QVRSpectralPeak::magnitude;
   QVR_selection_sort(std::span(kept).first(count), [&](const QVRSpectralPeak& a, const QVRSpectralPeak& b) {
     return is_rising ? a.*key > b.*key : a.*key < b.*key;
@@ -65,7 +66,7 @@ float peak_level(const SpectralPeaks& rising, const QVRSpectralPeak& highest,
 }  // namespace
 
 void QVRPeakSummary::summarize(const SpectralPeaks& list, const Limits& limits) {
-  const SpectralPeaks rising = filterPeaks(list, Order::kAscendingFrequency, 0, limits.min_quality);
+  const SpectralPeaks rising = filterPeaks(list, PeakOrder::kAscendingFrequency, 0, limits.min_quality);
   strong = strongPeak(rising, list[0].magnitude);
   twice = doublePeak(rising, strong.frequency);
   const float now = peak_level(rising, list[0], limits);

@@ -13,8 +13,8 @@ inline bool harmonicallyRelated(float a, float b) {
   return sameFrequency(a, b) || sameFrequency(2 * a, b) || sameFrequency(a, 2 * b);
 }
 
-enum class Order { kAscendingFrequency, kDescendingFrequency, kAscendingMagnitude, kDescendingMagnitude };
-SpectralPeaks filterPeaks(const SpectralPeaks& list, Order order, float min_magnitude, float min_quality);
+enum class PeakOrder { kAscendingFrequency, kDescendingFrequency, kAscendingMagnitude, kDescendingMagnitude };
+SpectralPeaks filterPeaks(const SpectralPeaks& list, PeakOrder order, float min_magnitude, float min_quality);
 
 // Selects one of the list's first two peaks. Peaks with a low quality are ignored. Returns the first one whose
 // magnitude is sufficient compared with `reference`; if there is none, returns the last one that was not ignored.

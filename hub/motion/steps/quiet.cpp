@@ -19,7 +19,7 @@ constinit const std::array<QuietWindows::StateMachine::Transition, 15> QuietWind
     {kPausing, kEpochEnded, kActive, &QuietWindows::has_steps, &QuietWindows::reset_epoch_count},
     {kPausing, kEpochEnded, kQuiet, &QuietWindows::is_weak},
     {kActive, kEpochEnded, kQuiet, &QuietWindows::is_weak},
-    {kPausing, kEpochEnded, kQuiet, &QuietWindows::is_timed_out},
+    {kPausing, kEpochEnded, kQuiet, &QuietWindows::has_pause_timed_out},
     {kActive, kEpochEnded, kPausing, &QuietWindows::has_no_steps},
 }};
 

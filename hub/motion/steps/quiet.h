@@ -34,7 +34,7 @@ class QuietWindows : public QVRSpectrumConsumer {
   bool has_pending_steps(const Epoch& e) const { return e.steps == 0 && e.pending >= 2 && e.level > 324; }
   bool has_steps(const Epoch& epoch) const { return epoch.steps > 0; }
   bool is_weak(const Epoch& epoch) const { return epoch.steps == 0 && epoch.level < 2.25f; }
-  bool is_timed_out(const Epoch& epoch) const { return epoch.steps == 0 && epochs_without_steps_ > 5; }
+  bool has_pause_timed_out(const Epoch& epoch) const { return epoch.steps == 0 && epochs_without_steps_ > 5; }
   bool has_no_steps(const Epoch& epoch) const { return epoch.steps == 0; }
   void reset_epoch_count(const Epoch&) { epochs_without_steps_ = 0; }
 

@@ -5,11 +5,11 @@ void QVRStrideContext::consumeSpectra(const QVRSpectra& spectra) {
   running = QVR_band_sum(1, kSpectrumBinCount - 1, spectra.sum) / 64 > 1.9f || cadence > 2.35f;
 }
 
-void StrideLength::update_posture(bool is_stepping, bool had_steps, float upward_thumb_component) {
+void StrideLength::update_posture(bool is_stepping, bool had_steps, float upward_component_of_thumb_side) {
   constexpr s32 kCertain = 4, kForgotten = 5;
   if (is_stepping) {
     if (!had_steps) return;
-    if (upward_thumb_component > 0.6f && vertical_epochs_++ >= kCertain) vertical_carry_ = true;
+    if (upward_component_of_thumb_side > 0.6f && vertical_epochs_++ >= kCertain) vertical_carry_ = true;
     idle_epochs_ = 0;
   } else if (++idle_epochs_ >= kForgotten) {
     vertical_carry_ = false;
@@ -19,7 +19,7 @@ void StrideLength::update_posture(bool is_stepping, bool had_steps, float upward
 }
 
 void StrideLength::update_estimate(float deviation, bool is_running, float userHeight,
-                                   float upward_thumb_component) {
+                                   float upward_component_of_thumb_side) {
   constexpr float kMax = 244;
   // The stride is `share` times the wearer's height, plus `shaking`, which depends on the vibration of the arm.
   float share = 0.415f, shaking;
@@ -35,7 +35,9 @@ void StrideLength::update_estimate(float deviation, bool is_running, float userH
   estimate_ = std::clamp(100 * (share * userHeight / 100 + shaking) + 0.5f, 0.f, kMax);
 
   float kept = 0;
-  if (vertical_carry_ && estimate_ < posture_corrected_ && upward_thumb_component > 0.1f)
-    kept = upward_thumb_component >= 0.6f ? 0.6f : std::min(1.65f - 1.75f * upward_thumb_component, 0.95f);
+  if (vertical_carry_ && estimate_ < posture_corrected_ && upward_component_of_thumb_side > 0.1f)
+    kept = upward_component_of_thumb_side >= 0.6f
+               ? 0.6f
+               : std::min(1.65f - 1.75f * upward_component_of_thumb_side, 0.95f);
   posture_corrected_ = kept * posture_corrected_ + (1 - kept) * estimate_;
 }

@@ -17,9 +17,10 @@ class QVRStrideContext : public QVRSpectrumConsumer {
 class StrideLength {
  public:
   // Must be called at the start of each epoch. Detects whether the thumb has pointed up for long enough.
-  // `upward_thumb_component` is described in activity/front_end.h.
-  void update_posture(bool is_stepping, bool had_steps, float upward_thumb_component);
-  void update_estimate(float deviation, bool is_running, float userHeight, float upward_thumb_component);
+  // `upward_component_of_thumb_side` is described in activity/front_end.h.
+  void update_posture(bool is_stepping, bool had_steps, float upward_component_of_thumb_side);
+  void update_estimate(float deviation, bool is_running, float userHeight,
+                       float upward_component_of_thumb_side);
 
   float estimated_length() const { return estimate_; }  // step length of the last epoch, in centimetres
   float posture_corrected_length() const { return posture_corrected_; }

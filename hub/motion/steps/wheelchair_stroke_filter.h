@@ -5,12 +5,12 @@
 
 class WheelchairStrokeFilter {
  public:
-  void begin_epoch(bool always_counts) {
+  void begin_epoch(bool counts_all_strokes) {
     constexpr float kNeverReached = 1.6f;  // in radians; the arm is tilted by at most a right angle (1.571)
     constexpr u32 kEnough = 10;
     raised_.push(std::max(before_, now_) > 0 && strokes_ > 0);
     strokes_ = 0;
-    if (always_counts) {
+    if (counts_all_strokes) {
       limit_ = kNeverReached;
     } else if (raised_.count() >= kEnough) {
       const u32 most = static_cast<u32>(0.55f * static_cast<float>(raised_.count()) + 4);

@@ -221,7 +221,7 @@ BasebandCoexState::BasebandCoexRequest* BasebandCoexState::find_next_request() {
 }
 
 IoStatus BasebandCoexState::handleBasebandCoexPacket(Bytes data) {
-  constexpr u8 kAnswerReportFlag = 'b', kEvent = 'c';
+  constexpr u8 kReportIsAnswerFlag = 'b', kEvent = 'c';
   struct Packet {
     u8 type, is_in_band, result, unused;
   };
@@ -231,7 +231,7 @@ IoStatus BasebandCoexState::handleBasebandCoexPacket(Bytes data) {
     return IoStatus::bad_argument;
   }
   RHUNE_LOG("#uwb-bb,handleBasebandCoexPacket (packet_type: 0x%02hhx)", packet.type);
-  if (packet.type == kAnswerReportFlag) {
+  if (packet.type == kReportIsAnswerFlag) {
     RHUNE_LOG("#uwb-bb,rsp,mr:%x,bi:%x", packet.result, packet.is_in_band);
     dump_packet(data.subspan(1));
     return handle_response(packet.result);

@@ -29,13 +29,14 @@ void BEVRhuneTovikBlockMonitor::reset(const Limits& limits) {
   since_start_ = blocksForSeconds(limits.since_start);
 }
 
-std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::add_block(const Block& block) {
+std::optional<BEVRhuneTovikBlockMonitor::AlertReason> BEVRhuneTovikBlockMonitor::add_block(
+    const Block& block) {
   const s16 step = static_cast<s16>(block.index - now_);  // the radio's index has 16 bits and wraps around
   now_ = statistics_.blocks ? now_ + static_cast<u32>(step) : block.index;
   count(block);
   const bool has_changed = update_health(block.successes && !block.has_failed);
   if (const auto reason = check_for_alert(block)) return reason;
-  return has_changed ? std::optional(Reason::session_health_changed) : std::nullopt;
+  return has_changed ? std::optional(AlertReason::session_health_changed) : std::nullopt;
 }
 
 bool BEVRhuneTovikBlockMonitor::is_log_due() {
@@ -83,7 +84,7 @@ bool BEVRhuneTovikBlockMonitor::update_health(bool is_good) {
   return health != before;
 }
 
-std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::check_for_alert(
+std::optional<BEVRhuneTovikBlockMonitor::AlertReason> BEVRhuneTovikBlockMonitor::check_for_alert(
     const Block& block) {
   constexpr u32 kDefaultInterval = 3;  // in seconds
   const auto next_alert = [&](bool is_usual) {
@@ -94,13 +95,13 @@ std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::chec
     const bool is_used_up = repeats_ >= limits_.alert_repeats;
     repeats_ += !is_used_up;
     next_alert_ = next_alert(repeats_ >= limits_.alert_repeats);
-    return is_used_up ? Reason::repeat_limit_reached : alert_;
+    return is_used_up ? AlertReason::repeat_limit_reached : alert_;
   }
   if (!block.has_failed) success_deadline_ = now_ + blocksForSeconds(limits_.without_success);
   const bool is_too_late = now_ >= since_start_;
   if (!is_too_late && !is_last_success_too_old(block)) return {};
   has_alert_ = true;
-  alert_ = is_too_late ? Reason::too_long_since_start : Reason::no_successful_measurement;
+  alert_ = is_too_late ? AlertReason::too_long_since_start : AlertReason::no_successful_measurement;
   next_alert_ = next_alert(!limits_.alert_repeats);
   return alert_;
 }

@@ -36,7 +36,7 @@ class BEVRhuneTovikBlockMonitor {
     u8 successes;
     std::optional<s16> metric;  // highest (best) valid metric from the radio for this block; empty: none
   };
-  enum class Reason : u8 {
+  enum class AlertReason : u8 {
     session_health_changed = 1,
     no_successful_measurement = 2,
     too_long_since_start = 3,
@@ -45,7 +45,7 @@ class BEVRhuneTovikBlockMonitor {
 
   void reset(const Limits& limits);
   // Returns the reason for a report to the host, if there is one.
-  std::optional<Reason> add_block(const Block& block);
+  std::optional<AlertReason> add_block(const Block& block);
   const BlockStatistics& statistics() const { return statistics_; }
   // These functions return the state after the last block.
   bool is_log_due();                                        // returns true every few seconds
@@ -60,7 +60,7 @@ class BEVRhuneTovikBlockMonitor {
   u32 blocksForSeconds(u32 seconds) const;
   void count(const Block& block);
   bool update_health(bool is_good);
-  std::optional<Reason> check_for_alert(const Block& block);
+  std::optional<AlertReason> check_for_alert(const Block& block);
 
   Limits limits_{};
   BlockStatistics statistics_{};
@@ -72,7 +72,7 @@ class BEVRhuneTovikBlockMonitor {
   u32 now_ = 0;
   u32 success_deadline_ = 0, since_start_ = 0;
   bool has_alert_ = false;
-  Reason alert_{};
+  AlertReason alert_{};
   u32 next_alert_ = 0, next_log_ = 0;
   u8 repeats_ = 0;
 };

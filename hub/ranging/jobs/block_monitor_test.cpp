@@ -11,8 +11,8 @@ KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char*, const u8*) { return
 
 namespace {
 using Monitor = BEVRhuneTovikBlockMonitor;
-using Reason = Monitor::Reason;
-using Report = std::pair<int, Reason>;
+using AlertReason = Monitor::AlertReason;
+using Report = std::pair<int, AlertReason>;
 
 struct BlockMonitor : testing::Test {
   // Adds consecutive blocks with the same number of successes; a block without successes has failed. Returns the
@@ -33,7 +33,7 @@ struct BlockMonitor : testing::Test {
 TEST_F(BlockMonitor, RatesTheSessionByItsSuccessfulBlocks) {
   monitor.reset({.block_multiplier = 4, .without_success = 600, .since_start = 6000});
   EXPECT_EQ(run(12, 1), std::vector<Report>());
-  EXPECT_EQ(run(1, 1), (std::vector<Report>{{12, Reason::session_health_changed}})) << "5 s of 384 ms";
+  EXPECT_EQ(run(1, 1), (std::vector<Report>{{12, AlertReason::session_health_changed}})) << "5 s of 384 ms";
   EXPECT_EQ(health(), BlockStatistics::good);
   run(12, 0);
   EXPECT_EQ(health(), BlockStatistics::good) << "13 of 25 are more than half";
@@ -56,14 +56,14 @@ TEST_F(BlockMonitor, RepeatsAlertsTheConfiguredNumberOfTimes) {
   run(20, 1);
   std::vector<Report> alerts;
   for (const Report& report : run(40, 0))
-    if (report.second != Reason::session_health_changed) alerts.push_back(report);
+    if (report.second != AlertReason::session_health_changed) alerts.push_back(report);
   ASSERT_GE(alerts.size(), 5u);
   alerts.resize(5);
-  EXPECT_EQ(alerts, (std::vector<Report>{{29, Reason::no_successful_measurement},
-                                         {34, Reason::no_successful_measurement},
-                                         {39, Reason::no_successful_measurement},
-                                         {42, Reason::repeat_limit_reached},
-                                         {45, Reason::repeat_limit_reached}}));
+  EXPECT_EQ(alerts, (std::vector<Report>{{29, AlertReason::no_successful_measurement},
+                                         {34, AlertReason::no_successful_measurement},
+                                         {39, AlertReason::no_successful_measurement},
+                                         {42, AlertReason::repeat_limit_reached},
+                                         {45, AlertReason::repeat_limit_reached}}));
 }
 
 // The radio's 16-bit block index wraps around after 104 minutes.
@@ -79,9 +79,9 @@ TEST_F(BlockMonitor, WrapAroundOfTheBlockIndexCausesNoFalseAlert) {
   EXPECT_EQ(run(1, 1), std::vector<Report>());
   std::vector<Report> alerts;
   for (const Report& report : run(626, 0))
-    if (report.second != Reason::session_health_changed) alerts.push_back(report);
-  EXPECT_EQ(alerts, (std::vector<Report>{
-                        {static_cast<u16>(65'000 + 5 * 37'500 + 624), Reason::no_successful_measurement}}));
+    if (report.second != AlertReason::session_health_changed) alerts.push_back(report);
+  EXPECT_EQ(alerts, (std::vector<Report>{{static_cast<u16>(65'000 + 5 * 37'500 + 624),
+                                          AlertReason::no_successful_measurement}}));
 }
 
 TEST_F(BlockMonitor, ComputesTheStatisticsForTheHost) {

@@ -45,7 +45,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
 
  private:
   enum class State : u8 { waiting_for_trigger = 1, waiting_for_confirmation = 2, running = 3 };
-  using Reason = BEVRhuneTovikBlockMonitor::Reason;
+  using Reason = BEVRhuneTovikBlockMonitor::AlertReason;
 
   bool is_responder() const { return request.byte(55) == 1; }
   std::optional<u64> determine_start_time(const RangingTrigger& trigger);
@@ -164,7 +164,7 @@ IoStatus BEVRhuneTovikJob::confirm_start(const RhunePacketRecord& response) {
                     .alert_interval = request.block_times[2],
                     .alert_repeats = request.alert_repeats});
   }
-  publish(HostReportKind::key_based_started, request.ticket, RecordPrefix<24>(response), start);
+  publish(HostReportKind::key_based_ranging_started, request.ticket, RecordPrefix<24>(response), start);
   return is_known ? IoStatus::ok : IoStatus::unknown;
 }
 

@@ -41,7 +41,7 @@ void RhuneService::_handleInternalFSMTransition() {
 }
 
 void RhuneService::_fsmHandleEvent(WakeReason cause, RadioStatusWord status) {
-  if (cause == WakeReason::host_wake && status.has_reset()) {
+  if (cause == WakeReason::host_wake && status.reports_reset()) {
     HMX_log(kLogDebug, "detected rhune reset: %x", status.word);
     return handleReset();
   }
@@ -118,8 +118,8 @@ bool RhuneService::detectReset() {
   RadioStatusWord status;
   if (const IoStatus answer = readStatus(status); answer != IoStatus::ok)
     HMX_assert_fail(static_cast<u32>(answer));
-  if (status.has_reset()) HMX_log(kLogDebug, "detected rhune reset: %x", status.word);
-  return status.has_reset();
+  if (status.reports_reset()) HMX_log(kLogDebug, "detected rhune reset: %x", status.word);
+  return status.reports_reset();
 }
 
 // Handles a restart of the radio, which has lost its firmware: the host has to load it again.

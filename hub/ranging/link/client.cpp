@@ -8,7 +8,7 @@
 #include "hub/framework/log.h"
 
 namespace {
-constexpr u32 kMaxTransferLength = 256 / sizeof(u32), kMaxStoredFrames = 8, kTimestampWords = 2;
+constexpr u32 kMaxTransferLength = 256 / sizeof(u32), kMaxStoredFrames = 8, kTimestampWordCount = 2;
 constexpr u32 kFrameWordCount = sizeof(RadioFrame) / sizeof(u32);
 // Memory that is shared with the sequencer. It occupies whole cache lines.
 template <u32 words>
@@ -17,9 +17,9 @@ struct alignas(64) SharedBuffer {
   u32 content[words];
 };
 SharedBuffer<kMaxTransferLength> program;
-SharedBuffer<kMaxTransferLength + kTimestampWords> results;
+SharedBuffer<kMaxTransferLength + kTimestampWordCount> results;
 SharedBuffer<kFrameWordCount> frame_program;
-SharedBuffer<kMaxStoredFrames*(kFrameWordCount + kTimestampWords)> frames;
+SharedBuffer<kMaxStoredFrames*(kFrameWordCount + kTimestampWordCount)> frames;
 
 constexpr HMXSequenceItem kFrameSequence[] = {read_bytes(sizeof(RadioFrame))};
 constexpr u32 register_address(u16 index) { return u32{index} << 8; }
@@ -39,9 +39,9 @@ void _hmx_frame_done_signal(Sequencer*, u32, void* source) {
 void KessaOSClientHmxScm::init() {
   using Port = HMXRegisterPort;
   HMXRegisterPort& port = ranging_radio_port;
-  port.setBuffers(Port::kRegisterChannel, program.bytes(), results.bytes());
+  port.setBuffers(Port::kRegisterAccessChannel, program.bytes(), results.bytes());
   port.setBuffers(Port::kStreamChannel, frame_program.bytes(), frames.bytes());
-  port.configure(Port::kRegisterChannel);
+  port.configure(Port::kRegisterAccessChannel);
 }
 
 IoStatus KessaOSClientHmxScm::read(u16 index, std::span<std::byte> registers) {

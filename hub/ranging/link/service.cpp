@@ -45,7 +45,7 @@ IoStatus RhuneService::processCommand(u32 code, Bytes data, Writer& reply) {
     case kLoadRadioFirmware: return load(data);
     case kRadioWillReset: HMX_log(kLogDebug, "firmware is going to reset"); return IoStatus::ok;
     case kSendByRoute: return queueCommand(data, false);
-    case kRadioIsReady: _fsmEnterState(State::running, {}); return IoStatus::ok;
+    case kNotifyRadioReady: _fsmEnterState(State::running, {}); return IoStatus::ok;
     case kSynchroniseRadio: return time_sync_.startPulse();
     case kBeginBoot: return handle_begin_boot();
     case kSetRadioLogMemory: {

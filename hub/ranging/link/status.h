@@ -16,7 +16,7 @@ union RadioStatusWord {
   Bit32<8> application_wants_data;
   Bit32<9> application_works;
 
-  bool has_reset() const { return (word & 0x7F) == 5; }
+  bool reports_reset() const { return (word & 0x7F) == 5; }
 };
 
 enum class RadioBootCommandCode : u32 {

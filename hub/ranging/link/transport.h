@@ -10,8 +10,8 @@ enum RadioTransportCommand : u32 {
   kRadioNoOperation = 0x20,
   kLoadRadioFirmware = 0x21,  // followed by RadioFirmware
   kRadioWillReset = 0x22,
-  kSendByRoute = 0x23,   // like kSendToRadio, but kRadioRoutes determines the route of the answer
-  kRadioIsReady = 0x24,  // another component has loaded the radio's firmware
+  kSendByRoute = 0x23,       // like kSendToRadio, but kRadioRoutes determines the route of the answer
+  kNotifyRadioReady = 0x24,  // another component has loaded the radio's firmware
   kSynchroniseRadio = 0x25,
   kBeginBoot = 0x26,
   kSetRadioLogMemory = 0x27,   // followed by RadioLogMemory

@@ -5,7 +5,12 @@
 #include "hub/ranging/supervisor/supervisor.h"
 
 namespace {
-enum BluetoothMessage : u8 { kTimeSync = 1, kSent = 2, kConnection = 3, kReceived = 4 };
+enum BluetoothMessage : u8 {
+  kTimeSync = 1,
+  kAdvertisementSent = 2,
+  kConnection = 3,
+  kAdvertisementReceived = 4
+};
 // `kMinPayloadSizes`: minimum size of each message's payload, indexed by message. `kHeaderSize`: size of the header
 // before the payload.
 constexpr u64 kMinPayloadSizes[] = {0, 8, 46, 11, 47}, kHeaderSize = 4;
@@ -19,7 +24,7 @@ void VelkoBEVRhuneSupervisor::handleMessage(HMX_command& command) {
 
 IoStatus VelkoBEVRhuneSupervisor::handle_bluetooth_packet(Bytes packet) {
   if (settings_.spmi & kSPMIDump) dump_packet(packet);
-  if (settings_.spmi & kSPMICopy) {
+  if (settings_.spmi & kSPMICopyToHost) {
     std::array<std::byte, 64> beginning{};
     std::ranges::copy(packet.first(std::min(packet.size(), beginning.size())), beginning.begin());
     publish(HostReportKind::bluetooth_packet, beginning, u64{packet.size()});
@@ -47,7 +52,8 @@ IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
     RHUNE_LOG("RB timesync: B %llu [us]", to_long_long(time));
     if (const auto pair = clocks_.add_bluetooth_time(time)) _onBluetoothTimeSyncPair(*pair);
   }
-  if (id == kSent || id == kReceived) handle_advertisement(id == kReceived, payload);
+  if (id == kAdvertisementSent || id == kAdvertisementReceived)
+    handle_advertisement(id == kAdvertisementReceived, payload);
   if (id == kConnection) {
     auto event = Reader(payload).read<BluetoothConnectionEvent>();
     for_each_job(

@@ -75,7 +75,8 @@ class RhuneServiceHandle {
   void _stopTimeSyncRoutine();
   void drop_command(CommandFailure failure);
   void notify_queue_space();
-  void report_malformed(RangingStatus status, RangingErrorDetail detail, s64 actual, s64 expected = 0);
+  void report_malformed_payload(RangingStatus status, RangingErrorDetail detail, s64 actual,
+                                s64 expected = 0);
 
   RhuneSupervisorDelegate& delegate_;
   ServiceRecord* radio_ = nullptr;

@@ -9,9 +9,9 @@ void RhuneServiceHandle::onRhuneUserClientReport(void* context, const HMX_report
     case kRadioState: return handle.handle_state(payload);
     case kRadioTimeSync:
       if (payload.size() != sizeof(RadioTimeSync))
-        return handle.report_malformed(RangingStatus::malformed_time_sync,
-                                       RangingErrorDetail::wrong_payload_size,
-                                       static_cast<s64>(payload.size()), sizeof(RadioTimeSync));
+        return handle.report_malformed_payload(RangingStatus::malformed_time_sync,
+                                               RangingErrorDetail::wrong_payload_size,
+                                               static_cast<s64>(payload.size()), sizeof(RadioTimeSync));
       handle.awaits_time_ = false;
       handle.missed_times_ = 0;
       return handle.delegate_.handleRhunePacket(RadioPacketClass::time_sync, payload);
@@ -25,10 +25,10 @@ void RhuneServiceHandle::onRhuneUserClientReport(void* context, const HMX_report
 void RhuneServiceHandle::handle_state(Bytes payload) {
   const u32 state = Reader(payload).read<u32>();
   if (payload.size() != sizeof state)
-    return report_malformed(RangingStatus::malformed_state, RangingErrorDetail::wrong_payload_size,
-                            static_cast<s64>(payload.size()), sizeof state);
+    return report_malformed_payload(RangingStatus::malformed_state, RangingErrorDetail::wrong_payload_size,
+                                    static_cast<s64>(payload.size()), sizeof state);
   if (state > kRadioRunning)
-    return report_malformed(RangingStatus::malformed_state, RangingErrorDetail::invalid_type, state);
+    return report_malformed_payload(RangingStatus::malformed_state, RangingErrorDetail::invalid_type, state);
   if (state != kRadioRunning) _stopTimeSyncRoutine();
   delegate_.onRhuneStateUpdate(state);
 }
@@ -36,8 +36,9 @@ void RhuneServiceHandle::handle_state(Bytes payload) {
 void RhuneServiceHandle::handle_client_status(Bytes payload) {
   const auto [client, is_open] = Reader(payload).read<RadioClientStatus>();
   if (payload.size() != sizeof(RadioClientStatus))
-    return report_malformed(RangingStatus::malformed_user_client, RangingErrorDetail::wrong_payload_size,
-                            static_cast<s64>(payload.size()), sizeof(RadioClientStatus));
+    return report_malformed_payload(RangingStatus::malformed_user_client,
+                                    RangingErrorDetail::wrong_payload_size, static_cast<s64>(payload.size()),
+                                    sizeof(RadioClientStatus));
   if (client != RadioClientStatus::kRangingDaemonId)
     return RHUNE_LOG("onRhuneUserClientReport unexpected client id %llu", to_long_long(client));
   if (is_open)
@@ -50,14 +51,15 @@ void RhuneServiceHandle::handle_message(Bytes message) {
   constexpr u64 kMaxEventSize = 112;
   const s64 size = static_cast<s64>(message.size());
   if (message.size() < sizeof(u32))
-    return report_malformed(RangingStatus::malformed_packet, RangingErrorDetail::wrong_payload_size, size,
-                            sizeof(u32));
+    return report_malformed_payload(RangingStatus::malformed_packet, RangingErrorDetail::wrong_payload_size,
+                                    size, sizeof(u32));
   const RhuneRadioMessageHeader header = RhuneRadioMessageHeader::of(message);
   if (header.type != kRadioResponse && header.type != kRadioEvent)
-    return report_malformed(RangingStatus::malformed_packet, RangingErrorDetail::invalid_type, header.type);
+    return report_malformed_payload(RangingStatus::malformed_packet, RangingErrorDetail::invalid_type,
+                                    header.type);
   if (header.type == kRadioEvent && message.size() > kMaxEventSize)
-    return report_malformed(RangingStatus::malformed_event, RangingErrorDetail::wrong_payload_size, size,
-                            kMaxEventSize);
+    return report_malformed_payload(RangingStatus::malformed_event, RangingErrorDetail::wrong_payload_size,
+                                    size, kMaxEventSize);
   if (header.group == kTransportGroupId) return handle_transport_message(header, message);
   if (header.group) return;
   if (header.type == kRadioResponse &&
@@ -72,7 +74,7 @@ void RhuneServiceHandle::handle_transport_message(RhuneRadioMessageHeader header
   if (message.size() < sizeof(RadioTransportMessage)) {
     RHUNE_LOG("payload (%zu) < %s (%zu)", message.size(),
               header.id == kTransportError ? "TR_ERR" : "TR_MP_ACK", sizeof(RadioTransportMessage));
-    return report_malformed(RangingStatus::malformed_response, RangingErrorDetail::none, header.id);
+    return report_malformed_payload(RangingStatus::malformed_response, RangingErrorDetail::none, header.id);
   }
   const auto answer = Reader(message).read<RadioTransportMessage>();
   const RhuneRadioMessageHeader about{answer.about};
@@ -92,7 +94,7 @@ void RhuneServiceHandle::handle_transport_message(RhuneRadioMessageHeader header
   _onCommandResponse();
 }
 
-void RhuneServiceHandle::report_malformed(RangingStatus status, RangingErrorDetail detail, s64 actual,
-                                          s64 expected) {
+void RhuneServiceHandle::report_malformed_payload(RangingStatus status, RangingErrorDetail detail, s64 actual,
+                                                  s64 expected) {
   delegate_.reportError({.status = status, .detail = detail, .arguments = {actual, expected}});
 }

@@ -36,7 +36,7 @@ IoStatus SN1902036::init(RunLoop&) {
 
 IoStatus SN1902036::probe(u32&) {
   constexpr u32 kPowerUp = 10'000;
-  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   port_.configure(HMXRegisterPort::kStreamChannel);
   port_.enable(HMXRegisterPort::kStreamChannel, 0);
   HMX_sleep_us(kPowerUp);

@@ -12,7 +12,7 @@ void PipelineEvent::useBuffer(std::span<std::byte> buffer) {
   buffer_ = buffer;
   u32 offset = 0;
   const auto place = [&](u32 size) {
-    return Part{std::exchange(offset, offset + HMX_buffer_geometry::rounded(size)), size, 0};
+    return EntryPart{std::exchange(offset, offset + HMX_buffer_geometry::rounded(size)), size, 0};
   };
   for (Entry& entry : entries()) {
     entry.header = place(geometry_.header_size);
@@ -21,7 +21,7 @@ void PipelineEvent::useBuffer(std::span<std::byte> buffer) {
 }
 
 void PipelineEvent::write_report(std::span<const std::byte> report) {
-  Part& place = entries()[0].header;
+  EntryPart& place = entries()[0].header;
   if (report.size() > place.size) HMX_assert_fail(report.size());
   std::memcpy(bytes_of(place).data(), report.data(), report.size());
   place.used = static_cast<u32>(report.size());

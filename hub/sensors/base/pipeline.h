@@ -21,11 +21,11 @@ struct HMX_buffer_geometry {
 
 class PipelineEvent : public Link<PipelineEvent> {
  public:
-  struct Part {  // a part of an entry: offset in the data, capacity and used size
+  struct EntryPart {  // a part of an entry: offset in the data, capacity and used size
     u32 offset, size, used;
   };
   struct Entry {
-    Part header, payload;
+    EntryPart header, payload;
   };
 
   PipelineEvent(const HMX_buffer_geometry& geometry, std::span<std::byte> buffer) : geometry_(geometry) {
@@ -35,7 +35,9 @@ class PipelineEvent : public Link<PipelineEvent> {
   void useBuffer(std::span<std::byte> buffer);
 
   std::span<Entry> entries() const { return {reinterpret_cast<Entry*>(buffer_.data()), geometry_.count}; }
-  std::span<std::byte> bytes_of(const Part& part) const { return data().subspan(part.offset, part.size); }
+  std::span<std::byte> bytes_of(const EntryPart& part) const {
+    return data().subspan(part.offset, part.size);
+  }
 
   void write_report(std::span<const std::byte> report);  // writes the report to the first entry
   template <typename Use>

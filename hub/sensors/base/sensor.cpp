@@ -84,7 +84,7 @@ IoStatus FervonSensor::updateReportState(u32 interval, Client client) {
   update_latency();
   mode_request_ = required_mode();
 
-  const IoStatus status = retry_if_failed(rates.requested ? run() : stop());
+  const IoStatus status = retry_configuration_if_failed(rates.requested ? run() : stop());
   if (status != IoStatus::ok) return status;
   if (is_host(client)) update_watermark();
   on_streams_started(before, streams());
@@ -115,7 +115,7 @@ IoStatus FervonSensor::run() {
 
 // Handles the result of configuring the chip. A failed configuration is repeated, because most clients would not repeat
 // their requests. The intervals between the attempts increase.
-IoStatus FervonSensor::retry_if_failed(IoStatus status) {
+IoStatus FervonSensor::retry_configuration_if_failed(IoStatus status) {
   constexpr u64 kFirstPause = 100'000, kMaxPauseTime = 60'000'000;  // in microseconds
   const bool may_change = status != IoStatus::ok && status != IoStatus::unsupported;
   if (!may_change) {
@@ -131,7 +131,7 @@ IoStatus FervonSensor::retry_if_failed(IoStatus status) {
   return status;
 }
 
-IoStatus FervonSensor::configure() { return retry_if_failed(apply_sample_rates()); }
+IoStatus FervonSensor::configure() { return retry_configuration_if_failed(apply_sample_rates()); }
 IoStatus FervonSensor::apply_sample_rates() {
   const IoStatus status = configureRate(rates.requested, rates.latency, mode_request_, rates.secondary);
   if (status != IoStatus::ok) return HMX_failure(status);

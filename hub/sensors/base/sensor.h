@@ -186,7 +186,7 @@ class FervonSensor : public HMXService {
   IoStatus stop();
   IoStatus configure();
   IoStatus apply_sample_rates();
-  IoStatus retry_if_failed(IoStatus status);
+  IoStatus retry_configuration_if_failed(IoStatus status);
   void retry_configuration() { ignore(updateReportState()); }
   IoStatus power_up();
   IoStatus power_down();

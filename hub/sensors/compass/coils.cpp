@@ -77,7 +77,7 @@ IoStatus Tld3170::test_coils(u8 first, u8 last) {
   for (u8 coil = first; coil <= last; ++coil) wanted |= coil_bit(coil);
   IoStatus status = magnetize(first, last);
   if (status == IoStatus::ok) status = read(kFifo, marker);
-  if (status == IoStatus::ok) status = read(kCoilResult, coil_result_);
+  if (status == IoStatus::ok) status = read(kCoilSelfTestResult, coil_result_);
   const bool is_sound = marker == kEmptyFifoMarker && coil_result_ & wanted;
   resume_measuring();
   return status == IoStatus::ok && !is_sound ? HMX_failure(IoStatus::error) : status;

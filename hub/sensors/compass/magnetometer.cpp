@@ -47,7 +47,7 @@ IoStatus Magnetometer::identify() {
 }
 
 IoStatus Magnetometer::probe(u32&) {
-  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   port_.configure(HMXRegisterPort::kStreamChannel);
   port_.enable(HMXRegisterPort::kStreamChannel, 1);
   const IoStatus status = identify();
@@ -270,7 +270,7 @@ Magnetometer::Diagnostics Magnetometer::diagnose(const Frame& frame) {
     Writer out(std::span(static_cast<u8*>(value), size));
     ignore(getProperty(key, out, nullptr));
   };
-  fill(kCompactMatrix, &all.small_matrix, sizeof all.small_matrix);
+  fill(kCompactCalibrationMatrix, &all.small_matrix, sizeof all.small_matrix);
   fill(kOffsets, &all.offsets, sizeof all.offsets);
   fill(kSoftIron, &all.soft_iron, sizeof all.soft_iron);
   return all;

@@ -39,12 +39,12 @@ class Magnetometer : public SensorWithRegisterPort<Compass, u8> {
     kHasCoarseResolution = 216,
     kElectricCurrentCoefficients = 217,
     kElectricCurrent = 218,
-    // This property and the next three: the host's correction, which kHostCorrectionLock protects.
+    // This property and the next three: the host's correction, which kHostCorrectionIsLocked protects.
     kCorrectionMatrixFromHostEnabled = 219,
     kHostChargerOn = 220,
     kCorrectionMatrixFromHost = 221,
     kChargerCoefficientsFromHost = 222,
-    kHostCorrectionLock = 223,
+    kHostCorrectionIsLocked = 223,
     kTemperatureCorrection = 224,  // how samples are corrected for the temperature in kTemperatureFromHost
     kTemperatureFromHost = 225,    // the temperature that the host has measured
     kChipTemperatureCorrection = 226,  // how samples are corrected for the temperature that the chip measures

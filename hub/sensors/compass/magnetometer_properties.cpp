@@ -29,7 +29,7 @@ IoStatus Magnetometer::getProperty(u32 key, Writer& out, Client client) {
     case kHostChargerOn: return write_values(out, host_.has_charger);
     case kCorrectionMatrixFromHost: return write_values(out, host_.matrix);
     case kChargerCoefficientsFromHost: return write_values(out, host_.charger);
-    case kHostCorrectionLock: return write_values(out, host_.is_locked);
+    case kHostCorrectionIsLocked: return write_values(out, host_.is_locked);
     case kTemperatureCorrection: return reply_temperature(host_temperature_);
     case kChipTemperatureCorrection: return reply_temperature(chip_temperature_);
     default: return Compass::getProperty(key, out, client);
@@ -61,7 +61,7 @@ IoStatus Magnetometer::setProperty(u32 key, Bytes data, Client client) {
     case kHostChargerOn:
     case kCorrectionMatrixFromHost:
     case kChargerCoefficientsFromHost: return set_host_correction(key, data);
-    case kHostCorrectionLock: {
+    case kHostCorrectionIsLocked: {
       const bool on = reader.read<u8>();
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
       host_.is_locked = on;

@@ -18,7 +18,7 @@ enum Register : u32 {
   kControl = 0x17,
   kFifoStatus = 0x25,  // two bytes, followed by the frames
   kFifo = 0x27,
-  kCoilResult = 0x30,
+  kCoilSelfTestResult = 0x30,
   kCoilSettings = 0x33,     // settings of three coils
   kCrossAxisMatrix = 0x6F,  // six bytes
 };

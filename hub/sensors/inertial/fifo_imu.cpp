@@ -74,12 +74,12 @@ void FifoImu::detach_sensor_parts() {
 IoStatus FifoImu::setSuspended(bool on) {
   if (on) {
     has_lost_registers_ = true;
-    port_.configure(HMXRegisterPort::kRegisterChannel);
+    port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   }
   for (u32 part = 0; part < kPartCount; ++part)
     if (const IoStatus status = sensor(part).suspend(!on); status != IoStatus::ok)
       ignore(HMX_failure(status));
-  if (!on) port_.disable(HMXRegisterPort::kRegisterChannel);
+  if (!on) port_.disable(HMXRegisterPort::kRegisterAccessChannel);
   return IoStatus::ok;
 }
 

@@ -89,7 +89,7 @@ class FifoImu : public HMXImuDriver {
   };
 
   constexpr FifoImu(const ImuModel& model, HMXRegisterPort& port, ImuAccelerometer& accelerometer,
-                    ImuGyroscope& gyroscope, const TimeBase::Values& time_base)
+                    ImuGyroscope& gyroscope, const TimeBase::ClockDurations& time_base)
       : model_(model),
         port_(port),
         accelerometer_(accelerometer),
@@ -106,7 +106,7 @@ class FifoImu : public HMXImuDriver {
   virtual void set_power_bits(ImuPower& power, u32 parts) const;
   // Returns the interval between two entries of the FIFO, from which the watermark is calculated.
   virtual u32 fifo_entry_interval() const { return base_interval_; }
-  virtual bool accepts_time_base(const TimeBase::Values& values) const {
+  virtual bool accepts_time_base(const TimeBase::ClockDurations& values) const {
     return values.a && values.c && values.percentage;
   }
   virtual void on_time_base_changed();

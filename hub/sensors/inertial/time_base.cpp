@@ -9,7 +9,7 @@ TimeBase::Request TimeBase::parse(Bytes data) const {
   constexpr u32 kHasPercentage = 2, kHasThird = 3, kNewest = 4;
   Reader reader(data);
   const u32 version = reader.read<u32>();
-  Values request = values;
+  ClockDurations request = values;
   request.a = request.b = request.c = reader.read<u32>();
   if (version >= kHasPercentage) request.percentage = reader.read<u32>();
   if (version >= kHasThird) request.c = reader.read<u32>();

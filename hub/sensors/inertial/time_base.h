@@ -11,10 +11,10 @@ class TimeBase {
   // The chip's clocks are not exact. `a`, `b` and `c` show how long nominal 10 ms of a clock really take, in units of
   // `percentage` / 100 microseconds. `a` belongs to the clock that is in use. Only the BMI262 has two clocks: `c`
   // belongs to the one that runs while only the accelerometer is on, and `b` to the other one.
-  struct Values {
+  struct ClockDurations {
     u32 a = 10'000, b = 10'000, c = 10'000, percentage = 100;
   };
-  constexpr explicit TimeBase(const Values& values) : values(values) {}
+  constexpr explicit TimeBase(const ClockDurations& values) : values(values) {}
 
   IoStatus reply(Writer& out) const;
   // Takes new periods. `accepts` returns whether the chip's clock can have these periods. The values only change if the
@@ -32,12 +32,12 @@ class TimeBase {
   }
 
   u32 version = 0;
-  Values values;
+  ClockDurations values;
 
  private:
   struct Request {
     u32 version;  // 0: the host's record is invalid
-    Values values;
+    ClockDurations values;
   };
   Request parse(Bytes data) const;
 };

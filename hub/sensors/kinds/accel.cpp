@@ -29,11 +29,11 @@ void Accel::processSample(u64 time, u32 temperature, const Axes& counts, bool is
   if (is_due) emit_periodic_sample(kAccelerationSample, when, temperature, values);
   if (is_shared && !controller->host_sleeps) write_shared_memory(when, temperature, values);
   if (detects) detect_motion(when, temperature, values);
-  if (is_last_of_batch) check_latency(when);
+  if (is_last_of_batch) record_latency(when);
 }
 
 // Measures the latency of the samples. The host can set a limit; if a sample exceeds it, the image stops for diagnosis.
-void Accel::check_latency(u64 time) {
+void Accel::record_latency(u64 time) {
   constexpr u32 kWorthTelling = 1001;
   const u64 now = HMX_get_time();
   longest_latency_ = std::max(longest_latency_, now > time ? static_cast<u32>(now - time) : 0);

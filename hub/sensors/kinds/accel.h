@@ -71,7 +71,7 @@ class Accel : public InertialSensor {
 
   void detect_motion(u64 time, u32 temperature, const Axes& values);
   IoStatus set_threshold(const MotionThreshold& request, Client client);
-  void check_latency(u64 time);
+  void record_latency(u64 time);
   IoStatus set_scale_factors(Reader data);
 
   struct ScaleFactors {

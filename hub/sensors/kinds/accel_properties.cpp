@@ -25,14 +25,14 @@ IoStatus Accel::getProperty(u32 key, Writer& out, Client client) {
 // Sets one or both scale factors. The host can also send the factors of two accelerometers in one record, where each
 // accelerometer finds its own factors by its tag.
 IoStatus Accel::set_scale_factors(Reader data) {
-  enum RequestFormat : u32 { kFirstFactor = 1, kBothFactors, kFactorsByTag };
+  enum RequestFormat : u32 { kOnlyFirstFactor = 1, kBothFactors, kFactorsByTag };
   struct TaggedScaleFactors {
     u32 tag, a, b, unused;
   };
   if (!scale_factors_.b) return HMX_failure(IoStatus::bad_argument);
   ScaleFactors wanted = scale_factors_;
   const u32 form = data.read<u32>();
-  if (form == kFirstFactor) {
+  if (form == kOnlyFirstFactor) {
     wanted.a = data.read<u32>();
   } else if (form == kBothFactors) {
     wanted = data.read<ScaleFactors>();

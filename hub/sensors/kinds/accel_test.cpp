@@ -239,24 +239,25 @@ TEST_F(Accelerometer, RefusedClientsDoNotCountTowardsTheClientLimit) {
   for (u64 id = 1; id <= 16; ++id) EXPECT_EQ(call(kCloseClient, bytes_of(id)), IoStatus::ok);
 }
 
-// Of the properties kMatrix, kCalibration and kScaledOrientation, each overrides the previous ones, and is ignored once
-// a later one was set. A second kMatrix is also ignored; a second kScaledOrientation turns the matrix further.
+// Of the properties kCalibrationMatrix, kCalibration and kScaledOrientationMatrix, each overrides the previous ones,
+// and is ignored once a later one was set. A second kCalibrationMatrix is also ignored; a second
+// kScaledOrientationMatrix turns the matrix further.
 TEST_F(Accelerometer, CalibrationPropertiesOverrideEachOtherInAFixedOrder) {
   struct {
     u32 version, full_scale;
     Matrix3 matrix;
   } record{1, 32, diagonal(3 * kOne)}, orientation{1, 0, {{{0, kOne, 0}, {-kOne, 0, 0}, {0, 0, kOne}}}};
-  const auto matrix = [] { return get_property<Matrix3>(accel.record, kMatrix); };
-  EXPECT_EQ(set(kMatrix, diagonal(2 * kOne)), IoStatus::ok);
+  const auto matrix = [] { return get_property<Matrix3>(accel.record, kCalibrationMatrix); };
+  EXPECT_EQ(set(kCalibrationMatrix, diagonal(2 * kOne)), IoStatus::ok);
   EXPECT_EQ(matrix(), diagonal(2 * kOne));
-  EXPECT_EQ(set(kMatrix, diagonal(5 * kOne)), IoStatus::ok);
+  EXPECT_EQ(set(kCalibrationMatrix, diagonal(5 * kOne)), IoStatus::ok);
   EXPECT_EQ(matrix(), diagonal(2 * kOne)) << "the first one stays";
   EXPECT_EQ(set(kCalibration, record), IoStatus::ok);
   EXPECT_EQ(matrix(), diagonal(3 * kOne));
   EXPECT_EQ(accel.calibration_full_scale, 32u);
-  EXPECT_EQ(set(kScaledOrientation, orientation), IoStatus::ok);
+  EXPECT_EQ(set(kScaledOrientationMatrix, orientation), IoStatus::ok);
   EXPECT_EQ(matrix(), orientation.matrix);
-  EXPECT_EQ(set(kScaledOrientation, orientation), IoStatus::ok);
+  EXPECT_EQ(set(kScaledOrientationMatrix, orientation), IoStatus::ok);
   EXPECT_EQ(matrix(), (Matrix3{{{-kOne, 0, 0}, {0, -kOne, 0}, {0, 0, kOne}}})) << "turned once more";
   record.version = 2;
   EXPECT_EQ(set(kCalibration, record), IoStatus::bad_argument) << "too short";

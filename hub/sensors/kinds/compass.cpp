@@ -18,7 +18,7 @@ void Compass::processSample(u64 time, u32 temperature, const Axes& counts, Bytes
 
 IoStatus Compass::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {
-    case kCompactMatrix: {
+    case kCompactCalibrationMatrix: {
       std::array<std::array<s8, 3>, 3> small;
       for (u32 i = 0; i < 3; ++i)
         for (u32 j = 0; j < 3; ++j) small[i][j] = static_cast<s8>(transform_.matrix[i][j]);
@@ -35,7 +35,7 @@ IoStatus Compass::setProperty(u32 key, Bytes data, Client client) {
   if (is_suspended() && key != kSuspended) return HMX_failure(IoStatus::not_ready);
   Reader reader(data);
   switch (key) {
-    case kCompactMatrix: {
+    case kCompactCalibrationMatrix: {
       reader.read<u32>();
       // The last element of each row is unused.
       const auto rows = reader.read<std::array<std::array<s8, 4>, 3>>();

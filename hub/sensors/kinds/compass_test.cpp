@@ -61,10 +61,11 @@ TEST(Compass, CorrectsTheWatchsOwnMagneticInfluence) {
 TEST(Compass, AcceptsAnOrientationMatrixOf8BitIntegers) {
   native_start_services();
   const std::array<s8, 16> request{0, 0, 0, 0, 0, -1, 0, 99, 1, 0, 0, 99, 0, 0, 1, 99};
-  EXPECT_EQ(set(kCompactMatrix, request), IoStatus::ok);
+  EXPECT_EQ(set(kCompactCalibrationMatrix, request), IoStatus::ok);
   using Small = std::array<s8, 9>;
-  EXPECT_EQ(get_property<Small>(compass.record, kCompactMatrix), (Small{0, -1, 0, 1, 0, 0, 0, 0, 1}));
-  EXPECT_EQ(set(kCompactMatrix, std::array<s8, 12>{}), IoStatus::bad_argument);
+  EXPECT_EQ(get_property<Small>(compass.record, kCompactCalibrationMatrix),
+            (Small{0, -1, 0, 1, 0, 0, 0, 0, 1}));
+  EXPECT_EQ(set(kCompactCalibrationMatrix, std::array<s8, 12>{}), IoStatus::bad_argument);
 }
 }  // namespace
 SERVICE(hscdtd602a_compass, compass);

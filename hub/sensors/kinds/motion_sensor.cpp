@@ -214,12 +214,12 @@ IoStatus VelkoImuSensor::write_calibration(Writer& out) {
 
 IoStatus VelkoImuSensor::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {
-    case kMatrix: return HMX_reply(out, transform_.matrix);
-    case kCompactMatrix:
+    case kCalibrationMatrix: return HMX_reply(out, transform_.matrix);
+    case kCompactCalibrationMatrix:
     case kSoftIron: return IoStatus::unsupported;
     case kOffsets: out.write(transform_.offsets); return IoStatus::ok;
     case kCalibration:
-    case kScaledOrientation: return write_calibration(out);
+    case kScaledOrientationMatrix: return write_calibration(out);
     case kKeepStatistics: return HMX_reply_u32(out, keeps_statistics_);
     case kStatistics: return HMX_reply(out, statistics_);
     default: return FervonSensor::getProperty(key, out, client);
@@ -231,9 +231,9 @@ IoStatus VelkoImuSensor::setProperty(u32 key, Bytes data, Client client) {
   if (is_suspended() && key != kSuspended) return HMX_failure(IoStatus::not_ready);
   switch (key) {
     case kOldCalibration:
-    case kCompactMatrix:
+    case kCompactCalibrationMatrix:
     case kSoftIron: return IoStatus::unsupported;
-    case kMatrix: return set_matrix(Reader(data));
+    case kCalibrationMatrix: return set_matrix(Reader(data));
     case kRawOutput: {
       const IoStatus status = FervonSensor::setProperty(key, data, client);
       transform_.is_on = output_mode == OutputMode::processed;
@@ -241,8 +241,8 @@ IoStatus VelkoImuSensor::setProperty(u32 key, Bytes data, Client client) {
     }
     case kOffsets: return set_offsets(Reader(data));
     case kCalibration: return set_calibration(Reader(data));
-    case kScaledOrientation:
-    case kOrientation: return set_orientation(Reader(data), key == kScaledOrientation);
+    case kScaledOrientationMatrix:
+    case kOrientationMatrix: return set_orientation(Reader(data), key == kScaledOrientationMatrix);
     case kKeepStatistics: {
       Reader reader(data);
       const bool keeps = reader.read<u32>();
@@ -256,7 +256,7 @@ IoStatus VelkoImuSensor::setProperty(u32 key, Bytes data, Client client) {
 }
 
 namespace {
-struct [[gnu::packed]] HostTestValue {
+struct [[gnu::packed]] ValueDisturbance {
   enum Kind : u32 { kOff = 2, kUniformNoise, kGaussianNoise, kConstant };
 
   // Copies the host's settings to `setting`. If `kind` is unknown, only copies the operation (replace, add or
@@ -288,21 +288,21 @@ struct [[gnu::packed]] HostTestValue {
   s32 first, second;
 };
 
-struct [[gnu::packed]] TestDisturbanceRequest {
+struct [[gnu::packed]] SampleDisturbanceRequest {
   u32 mode;
   u8 has_seed;
   u32 seed;
-  HostTestValue time;
-  std::array<HostTestValue, 3> axes;
+  ValueDisturbance time;
+  std::array<ValueDisturbance, 3> axes;
 };
-static_assert(sizeof(TestDisturbanceRequest) == 73);
+static_assert(sizeof(SampleDisturbanceRequest) == 73);
 }  // namespace
 
 IoStatus VelkoImuSensor::checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) {
   if (SensorTestMode(to) != SensorTestMode::disturbed)
     return FervonSensor::checkOperatingMode(from, to, configuration);
-  if (configuration.size() != sizeof(TestDisturbanceRequest)) return HMX_failure(IoStatus::bad_argument);
-  const auto request = Reader(configuration).read<TestDisturbanceRequest>();
+  if (configuration.size() != sizeof(SampleDisturbanceRequest)) return HMX_failure(IoStatus::bad_argument);
+  const auto request = Reader(configuration).read<SampleDisturbanceRequest>();
   if (request.has_seed) HMX_lcg_seed(request.seed);
   request.time.apply_to(time_perturbation_);
   for (u32 i = 0; i < request.axes.size(); ++i) request.axes[i].apply_to(axis_perturbations_[i]);

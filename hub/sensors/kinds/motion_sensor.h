@@ -10,18 +10,18 @@ enum MotionProperty : u32 {
   // The chip's range; setting it does not change the full scale with which samples are converted. While the motion
   // service detects falls or other impacts, the accelerometer's range stays wide enough for them.
   kRange = 6,
-  kMatrix = 11,
-  kCompactMatrix = 24,
+  kCalibrationMatrix = 11,
+  kCompactCalibrationMatrix = 24,
   kOffsets = 26,  // three s32 in the units of the uncalibrated samples; when set, after 8 unused bytes
   kSoftIron = 29,
   kCalibration = 39,
   kRangeTable = 54,
   kFilterTable = 55,
   // u32 version (0 or 1; version 0 is ignored after version 1), u32 full scale, matrix. The first matrix replaces that
-  // of the calibration, so it must also contain the sensor's scale (see kMatrix). Later ones are multiplied with it;
-  // they have 16 fractional bits.
-  kScaledOrientation = 75,
-  kOrientation = 76,  // u32 version, matrix
+  // of the calibration, so it must also contain the sensor's scale (see kCalibrationMatrix). Later ones are multiplied
+  // with it; they have 16 fractional bits.
+  kScaledOrientationMatrix = 75,
+  kOrientationMatrix = 76,  // u32 version, matrix
   kKeepStatistics = 82,
   kStatistics = 83,
   kChipMode = 226,

@@ -124,7 +124,7 @@ IoStatus AmbientLight::set_word_for_host(u32 index, Bytes data) {
   Reader reader(data);
   const u16 value = reader.read<u16>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-  if (index < words_for_host_.size()) words_for_host_[index] = {value, true};
+  if (index < host_readable_words_.size()) host_readable_words_[index] = {value, true};
   return IoStatus::ok;
 }
 

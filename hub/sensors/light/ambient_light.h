@@ -31,7 +31,7 @@ class AmbientLight : public HMXService {
   bool matchesUsage(u32 page, u32 usage) override;
 
  protected:
-  struct WordForHost {  // a word that the host can read at any time
+  struct HostReadableWord {  // a word that the host can read at any time
     u16 value;
     bool has_changed;
   };
@@ -39,7 +39,7 @@ class AmbientLight : public HMXService {
   ~AmbientLight() = default;
 
   void setDeviceInfo(u32 id, const char* vendor, const char* model, const char* version);
-  void attach_words_for_host(std::span<WordForHost> words) { words_for_host_ = words; }
+  void attach_host_readable_words(std::span<HostReadableWord> words) { host_readable_words_ = words; }
   void updatePowerAccounting(bool is_on) { _hmx_state_time_accumulate(power_log_, is_on); }
   void publish(u64 time, const HMX_light_sample& reading);
 
@@ -78,7 +78,7 @@ class AmbientLight : public HMXService {
   u64 last_report_ = 0;
   s32 gain_index_ = 0;
   u8 setting217_ = 0;
-  std::span<WordForHost> words_for_host_;
+  std::span<HostReadableWord> host_readable_words_;
   RunLoopEventSource wake_hint_{};
   HMXStateTime power_log_{false};
 };

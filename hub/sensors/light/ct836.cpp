@@ -25,7 +25,7 @@ IoStatus Ct836::modify_register(u32 number, u8 clear, u8 set) {
 // Functions that identify the chip.
 
 IoStatus Ct836::probe(u32&) {
-  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   port_.configure(HMXRegisterPort::kStreamChannel);
   port_.enable(HMXRegisterPort::kStreamChannel, 0);
   IoStatus status = read(kReadBeforeDeviceId, chip_);
@@ -113,7 +113,7 @@ IoStatus Ct836::setInterval(u32 interval) {
   period_code_ = light_measurement_period_code(interval);
   interval_ = interval * 1000;
   update_expected_sample_period();
-  return write(kPeriod, period_code_);
+  return write(kMeasurementPeriod, period_code_);
 }
 
 // Starts a burst of measurements: the display may be needed soon, and its brightness has to match the light.

@@ -8,7 +8,7 @@ enum Register : u32 {
   kControl = 0x02,
   kUnknownSetting4 = 0x04,
   kUnknownSetting5 = 0x05,
-  kPeriod = 0x06,  // 256 minus the duration of a measurement in units of 2.78 ms
+  kMeasurementPeriod = 0x06,  // 256 minus the duration of a measurement in units of 2.78 ms
   kGain = 0x07,
   kMode = 0x08,
   kReadBeforeDeviceId = 0x11,  // has to be read before kDeviceId

@@ -48,7 +48,7 @@ IoStatus Tmp117::reset() {
 
 IoStatus Tmp117::probe(u32&) {
   constexpr u32 kPowerUp = 1500;
-  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   if (const IoStatus status = reset(); status != IoStatus::ok) ignore(HMX_failure(status));
   HMX_sleep_us(kPowerUp);
   u16 chip = 0;
@@ -65,7 +65,7 @@ IoStatus Tmp117::probe(u32&) {
 }
 
 IoStatus Tmp117::start(RunLoop& main) {
-  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   configuration_.averaging = 0;
   if (const IoStatus status = set_mode(kOneShot); status != IoStatus::ok) return status;
   setDeviceInfo(0, "Texas Instruments", "TMP117", "0");

@@ -38,7 +38,7 @@ struct [[gnu::packed]] LastSample {
   std::array<float, 3> acceleration{};
 };
 static_assert(sizeof(LastSample) == 28);
-struct LastResult {
+struct LastWakeResult {
   float probability = 0;
   u32 state = WakePolicy::kIdle;
 };
@@ -106,7 +106,7 @@ class VaddeBEVService final : public HMXService {
   AccelerationStatistics statistics_;
   WakePolicy policy_;
   LastSample last_sample_;
-  LastResult last_result_;
+  LastWakeResult last_result_;
   SampleHistory history_;
 };
 

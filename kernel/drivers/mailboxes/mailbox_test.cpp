@@ -69,7 +69,7 @@ class MailboxTest : public testing::Test {
     from_host.on_change = to_host.on_change = block.on_mask_change = [this] {
       interrupts.set_interrupt_line(chip::kInboxInterrupt, block.has_reader_interrupt(0));
       interrupts.set_interrupt_line(chip::kInboxOverflowInterrupt, from_host.has_overflowed());
-      interrupts.set_interrupt_line(chip::kOutboxNotFullInterrupt, block.has_writer_interrupt(1));
+      interrupts.set_interrupt_line(chip::kOutboxNotFullInterrupt, block.is_writer_interrupt_pending(1));
     };
     KSQ_dev_wrapper_icu.methods = kInterruptControllerMethods;
     KSQ_dev_configure_mmio(&KSQ_dev_wrapper_icu, kWrapper, 0x1000);
@@ -92,12 +92,12 @@ class MailboxTest : public testing::Test {
   soc::MessageQueue from_host{kDepth}, to_host{kDepth}, first_link{kDepth}, from_peer{kDepth};
   soc::Mailbox block{{&from_host, &to_host, &first_link, &from_peer}}, host_side{{&from_host, &to_host}};
   soc::MailboxPeer host{from_host, to_host};
-  soc::MailboxLink link{from_peer, kDepth, interrupts, chip::link_has_space_interrupt(kLink)};
+  soc::MailboxLink link{from_peer, kDepth, interrupts, chip::link_space_interrupt(kLink)};
 
   NativeRegisterWindow wrapper_window{kWrapper, 0x1000, interrupts}, block_window{kBlock, 0x4000, block};
   NativeRegisterWindow host_window{kHostSide, 0x4000, host_side},
       doorbell_window{kDoorbell, 4, link.doorbell};
-  NativeRegisterWindow peer_window{kPeer + (kLink << 14) + 0x4000, 0x4000, link.window};
+  NativeRegisterWindow peer_window_address{kPeer + (kLink << 14) + 0x4000, 0x4000, link.window};
 
   Mailbox inbox{
       {kBlock},
@@ -108,8 +108,8 @@ class MailboxTest : public testing::Test {
                   .xmt_only = true,
                   .ap_instance = {kHostSide}}};
   Mailbox link_inbox{{kBlock}, {.remote_doorbell_reg = {kDoorbell}, .doorbell_bit = 1, .index = kLink}};
-  Mailbox link_outbox{
-      {kPeer}, {.doorbell_line = chip::link_has_space_interrupt(kLink), .remote = true, .index = kLink}};
+  Mailbox link_outbox{{kPeer},
+                      {.doorbell_line = chip::link_space_interrupt(kLink), .remote = true, .index = kLink}};
 };
 
 TEST_F(MailboxTest, ReceivesAsManyMessagesAsFit) {

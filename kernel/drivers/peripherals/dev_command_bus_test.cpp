@@ -160,14 +160,14 @@ TEST_P(CommandBusTest, ReportsErrorsAndRecovers) {
   still_works();
 
   // The driver waits for a slow chip, but not for one that never releases the clock.
-  model.hold_clock(true);
-  surroundings.schedule_after(20 * soc::kMillisecond, [&] { model.hold_clock(false); });
+  model.hold_clock_low(true);
+  surroundings.schedule_after(20 * soc::kMillisecond, [&] { model.hold_clock_low(false); });
   still_works();
-  model.hold_clock(true);
+  model.hold_clock_low(true);
   const soc::Time start = surroundings.now();
   EXPECT_EQ(bus.receiveBytes(kAddress, bytes, 1), KSQ_ST_TIMED_OUT);
   EXPECT_NEAR(surroundings.now() - start, 25 * soc::kMillisecond, 50 * soc::kMicrosecond);
-  model.hold_clock(false);
+  model.hold_clock_low(false);
   still_works();
 
   for (const u32 event :
@@ -218,12 +218,12 @@ TEST_P(CommandBusTest, WritesBlocksInTheBackground) {
   EXPECT_EQ(bus.receiveBytes(kAddress, &byte, 1), KSQ_ST_OK);
   EXPECT_EQ(told.statuses.back(), KSQ_ST_NOT_FOUND);
 
-  model.hold_clock(true);
+  model.hold_clock_low(true);
   EXPECT_EQ(bus.blockWrite(kAddress, 5, sent, 3), KSQ_ST_OK);
   sleep_for(26'000);
   EXPECT_EQ(told.statuses.back(), KSQ_ST_TIMED_OUT);
   EXPECT_EQ(told.statuses.size(), 3u);
-  model.hold_clock(false);
+  model.hold_clock_low(false);
   EXPECT_EQ(bus.receiveBytes(kAddress, &byte, 1), KSQ_ST_OK);
 }
 
@@ -239,7 +239,7 @@ TEST_P(CommandBusTest, WritesItsStatusIntoTheCrashLog) {
   EXPECT_STREQ(reinterpret_cast<const char*>(section), wanted.name);
 
   bool data_held = true, clock_held = false;
-  model.hold_clock(true);
+  model.hold_clock_low(true);
   EXPECT_EQ(bus.busState(&data_held, &clock_held), KSQ_ST_OK);
   EXPECT_FALSE(data_held);
   EXPECT_TRUE(clock_held);

@@ -44,7 +44,7 @@ KSQ_status DmaShim::start() {
       [](void* shim) { at(shim)->serve_pending_channels<TimeoutStatus>(&Channel::handle_transfer_end); },
       this);
   KSQ_interrupt_attach(
-      lines_.unavailable, [](void* shim) { at(shim)->stop_image(); }, this);
+      lines_.unavailable, [](void* shim) { at(shim)->abort_on_unavailable_channel(); }, this);
   enable();
   return KSQ_ST_OK;
 }
@@ -80,7 +80,7 @@ void DmaShim::serve_pending_channels(void (Channel::*service)()) {
       if (Channel* const channel = channels_[direction][std::countr_zero(left)]) (channel->*service)();
 }
 
-void DmaShim::stop_image() const {
+void DmaShim::abort_on_unavailable_channel() const {
   constexpr const char* kNames[]{"rx", "tx"};
   for (const u32 direction : {kTransmitDirection, kReceiveDirection})
     if (const u32 channels = read<MaskedStatus>(*this, group_ + kInterruptWordOffset[direction]).word)

@@ -38,7 +38,7 @@ class DmaShim : public KSQ_dev_handle {
   void for_each_channel(Action action);  // calls the action for each enabled channel
   template <typename Status>
   void serve_pending_channels(void (Channel::*service)());
-  [[noreturn]] void stop_image() const;
+  [[noreturn]] void abort_on_unavailable_channel() const;
 
   const u32 id_;
   const Lines lines_;

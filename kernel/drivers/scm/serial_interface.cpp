@@ -71,14 +71,14 @@ KSQ_status encode(const SerialInterfaceSettings& device, const scm_serial_reques
   return KSQ_ST_OK;
 }
 
-void set_time_limit(const SerialInterface& device) {
+void set_transfer_time_limit(const SerialInterface& device) {
   write(device, TimeLimit{static_cast<u32>(u64{device.clocks[1]} * device.time_limit / 1'000'000)});
 }
 
 KSQ_status start(SerialInterface& device) {
   if (const KSQ_status status = KSQ_dev_map_registers(&device)) return status;
   KSQ_lock_init(&device.lock);
-  set_time_limit(device);
+  set_transfer_time_limit(device);
   return KSQ_ST_OK;
 }
 
@@ -94,7 +94,7 @@ KSQ_status _ksq_scm_encode_config(SerialInterface* device, u32 selector, u64 arg
     case KSQ_DEV_STOP:
     case KSQ_DEV_IDLE: return KSQ_ST_OK;
     case KSQ_DEV_RESET: reset(*device); return KSQ_ST_OK;
-    case KSQ_DEV_WAKE: set_time_limit(*device); return KSQ_ST_OK;
+    case KSQ_DEV_WAKE: set_transfer_time_limit(*device); return KSQ_ST_OK;
     case KSQ_SCM_ENCODE:
       return encode(*device, *reinterpret_cast<const scm_serial_request*>(argument),
                     *static_cast<scm_serial_block*>(result));

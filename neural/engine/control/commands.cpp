@@ -91,7 +91,7 @@ void CQTXController::use_power_manager(u64 address) {
 
 void CQTXController::check_files(const FileCheckRequest& record) {
   Print("RPC Id is 0x%x\n", record.id);
-  after_reply_ = &CQTXController::check_file_functions;
+  after_reply_ = &CQTXController::test_host_file_functions;
 }
 
 void CQTXController::enable_host_calls(const HostCallEnable& record) {
@@ -111,12 +111,12 @@ void CQTXController::enable_trace(const TraceEnable& record) {
   CRPCClient::instance->PropertyWrite(kTracePointTypes, record.types);
 }
 
-ResourceInfo CQTXController::get_resources() {
-  const ResourceInfo reply{.programs = CQtxProgramManager::kMaxPrograms,
-                           .processes = CQtxProgramManager::kMaxProcesses,
-                           .requests_per_priority = 8,
-                           .calls_per_process = CQtxProgramManager::kMaxCallsPerProcess,
-                           .procedures = ProcedureSection::kMaxProcedures};
+ProgramResourceLimits CQTXController::get_resources() {
+  const ProgramResourceLimits reply{.programs = CQtxProgramManager::kMaxPrograms,
+                                    .processes = CQtxProgramManager::kMaxProcesses,
+                                    .requests_per_priority = 8,
+                                    .calls_per_process = CQtxProgramManager::kMaxCallsPerProcess,
+                                    .procedures = ProcedureSection::kMaxProcedures};
   Print(
       "resource_info_get: maxProgram=%d, maxProcess=%d, maxProcPerProg=%d, maxCallPerProcess=%d, "
       "maxRequestPerPriority=%d\n",
@@ -140,7 +140,7 @@ Acknowledgement CQTXController::get_statistics_size(StatisticsSize& record) {
 }
 
 // Only allowed before the first program is loaded.
-Acknowledgement CQTXController::set_data_stream(const DataStream& record) {
+Acknowledgement CQTXController::set_data_stream(const DataStreamId& record) {
   if (isProgramLoaded) return REFUSE_COMMAND("!isProgramLoaded");
   log_command("[%s] CMD = %#04x [%s], dsid=%d\n", record.id);
   CQtxEngineExeLoop::mInstance->updateDSID(record.id);

@@ -82,8 +82,9 @@ int CQTXController::PowerOnEvent() {
   constexpr int kMoreUrgent = 16;
   constexpr u32 kPoolsPerStream = 20;
   lent_buffers_.emplace(NameAppend("PoolMan"), this, kCommandPriority - kMoreUrgent,
-                        environment_.channels[kBuffersInChannel], environment_.channels[kBuffersOutChannel],
-                        environment_.shared_memory, kStreamCount * kPoolsPerStream, false);
+                        environment_.channels[kBuffersToFirmwareChannel],
+                        environment_.channels[kBuffersToHostChannel], environment_.shared_memory,
+                        kStreamCount * kPoolsPerStream, false);
   profiler_.Profiling("DYNPOOL_CREATED");
   Print("[%s] CTRL READY\n", name());
   profiler_.Profiling("CTRL_READY");

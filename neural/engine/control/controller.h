@@ -94,9 +94,9 @@ class CQTXController : public CController {
   void read_property(const PropertyRecord& record);
   void write_property(const PropertyRecord& record);
   void enable_trace(const TraceEnable& record);
-  ResourceInfo get_resources();
+  ProgramResourceLimits get_resources();
   Acknowledgement get_statistics_size(StatisticsSize& record);
-  Acknowledgement set_data_stream(const DataStream& record);
+  Acknowledgement set_data_stream(const DataStreamId& record);
   CacheSize get_cache_size();
   void start_secure_mode();
   void stop_secure_mode();
@@ -122,7 +122,7 @@ class CQTXController : public CController {
   // Work that begins only after the command's buffer, which contains the reply, was returned to the host.
   void print_start_profile();
   void run_received_call();
-  void check_file_functions() { files_.CDebugUtilityRPCTest(); }
+  void test_host_file_functions() { files_.CDebugUtilityRPCTest(); }
 
   CPlatformEnvironment& environment_;
   // Requested only because hosts expect this request; the memory is not used.

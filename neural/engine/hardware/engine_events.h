@@ -22,7 +22,7 @@ class EngineEvents {
     }
   }
   template <typename Handler>
-  void drain_debug(Handler handle) const {
+  void drain_debug_events(Handler handle) const {
     while (u32 count = read<DebugEventCountRegister>(engine_).count) {
       while (count--) {
         const EngineEvent event{read<DebugEventRegister>(engine_).word};

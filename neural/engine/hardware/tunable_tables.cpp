@@ -47,7 +47,7 @@ constinit const TunableSet kTunableSets[2] = {{0, kTablesOfSet0}, {3, kTablesOfS
 constinit const sTunableTable kBorrelTunables{"CJQ_BORREL", kBorrelBase, borrel, kBorrelTunableEntries};
 constinit const sTunableTable kWrapperTunables{"CJQWRAP", kWrapperBase, wrapper, kWrapperTunableEntries};
 
-u32 tunable_set(eQtxVersionID version) {
+u32 tunable_set_number(eQtxVersionID version) {
   static constexpr u8 kSets[] = {0, 3,  0, 1, 0, 3,  0,  3, 4, 0, 3, 4, 6, 7,
                                  9, 10, 0, 3, 4, 12, 13, 0, 3, 4, 6, 0, 0};
   static_assert(std::size(kSets) == 27);

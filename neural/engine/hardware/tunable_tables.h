@@ -11,4 +11,4 @@ extern const TunableSet kTunableSets[2];
 extern const sTunableTable kBorrelTunables;  // two entries for each 64-bit register: low half, high half
 extern const sTunableTable kWrapperTunables;
 constexpr u32 kNoTunables = ~0u;
-u32 tunable_set(eQtxVersionID version);
+u32 tunable_set_number(eQtxVersionID version);

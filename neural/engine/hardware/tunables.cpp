@@ -16,7 +16,7 @@ Registers registers_of(const sTunableTable& table) {
 }  // namespace
 
 TunableManager* TunableManager::Create(eQtxVersionID version, CObject* parent) {
-  const u32 set = tunable_set(version);
+  const u32 set = tunable_set_number(version);
   return set == kNoTunables ? new TunableManager("dummy", parent, 0) : new Y59TunableManager(set, parent);
 }
 

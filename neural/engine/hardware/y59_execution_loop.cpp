@@ -217,7 +217,7 @@ void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBa
 }
 
 void CQtxEngineExeLoopY59::process_debug_events() {
-  events_.drain_debug([this](const EngineDebugEvent& reported) {
+  events_.drain_debug_events([this](const EngineDebugEvent& reported) {
     const _sEngineRequest* const request = find_request_of_network(reported.event.network);
     if (!request) return;
     NEURAL_TRACE(*this, "DebugInfo event %d nid %d tid %d irq %d", +reported.event.type,

@@ -190,7 +190,7 @@ bool check_next_descriptor(const auto& task) {
          REFUSED("outTd.r.Hdr1.f.NextSize == (pbuf->prop[i+1].len/4 -1 )");
 }
 
-bool check_cores(const auto& task) {
+bool has_expected_cores(const auto& task) {
   const u32 cores = task.header.engine.cores;
   if (cores == task.core_mask) return true;
   ZQM_LOG("ERR: ", "wrong ENE: i=%d, start=%d, end=%d, dbgEvent=0x%x", task.index, task.first, task.last,
@@ -206,6 +206,6 @@ bool CQtxProgram::updateReadOnlyTdPropOneOperation(const Operation& operation, b
     if (task.is_first() && task.header.identity.follows) return REFUSED("outTd.r.Hdr0.f.LNID == 0");
     if (!task.is_first() && !task.header.identity.follows) return REFUSED("outTd.r.Hdr0.f.LNID == 1");
     totDbgEvent += static_cast<u32>(std::popcount(+task.header.debug.debug_events));
-    return check_cores(task);
+    return has_expected_cores(task);
   });
 }

@@ -284,7 +284,7 @@ void CQtxProgramManager::propertyWrite(u32 property, u32 value) {
     case kProgramLogLevel: DebugLevelSet(static_cast<int>(value)); return;
     case kDebugEventFormat: dbgEventCfg = value; return;
     case kPrintTaskSwitches: return engine_.setTaskSwitchEventDisp(value != 0);
-    case kRecordsCalls: saves_calls_ = value & 1; return;
+    case kSavesCalls: saves_calls_ = value & 1; return;
     case kReadOnlyPrograms: is_read_only_ = value & 1; return;
     case kPrintPrograms: return information_.print(value);
     case kVerifyPrograms: verifyOnLoad = value; return;

@@ -24,9 +24,9 @@ TEST(Program, CopiesProceduresFromTheHostsMemory) {
   const auto numbered = [](u32 type, u32 count) {
     return host::NeuralOperation{.tasks = std::vector<host::NeuralTask>(count), .type = type};
   };
-  host::NeuralFile file({.operations = {numbered(2, 2), numbered(3, 3)},
-                         .procedures = {{.actions = {host::NeuralFileContent(8, std::byte{1}),
-                                                     host::NeuralFileContent(16, std::byte{2})}}}});
+  host::NeuralProgramFile file({.operations = {numbered(2, 2), numbered(3, 3)},
+                                .procedures = {{.actions = {host::NeuralFileContent(8, std::byte{1}),
+                                                            host::NeuralFileContent(16, std::byte{2})}}}});
   for (u32 i = 0; i < 5; ++i) {
     file.property(i).task = i;
     file.header(i).chain.word = 100 + i;

@@ -32,7 +32,7 @@ bool is_complete(const DebugEventEntry& entry) {
                  +flags.b_firstTdStartValid, +flags.b_lastTdEndValid);
   return false;
 }
-void print_total(const DebugEventEntry& entry) {
+void print_total_time(const DebugEventEntry& entry) {
   const u64 total = entry.last_finish - entry.first_start;
   CLogger::Print("******** Total time: %llu ticks, %d us ********\n", 0ull + total, microseconds(total));
 }
@@ -79,7 +79,7 @@ void print_task_durations(DebugEventRecords records) {
   }
 }
 
-void print_switches(const DebugEventEntry& entry, DebugEventRecords records) {
+void print_task_switches(const DebugEventEntry& entry, DebugEventRecords records) {
   u32 switches = 0;
   for (const PerformanceRecord& record : records) {
     const EngineEvent event = record.event();
@@ -98,7 +98,7 @@ void print_network_duration(const DebugEventEntry& entry) {
   CLogger::Print(" TID         Event       Ticks\n--------------------------------------------\n");
   CLogger::Print(" %5d       %7s       %12lld\n", entry.first_task, "Start", to_long_long(entry.first_start));
   CLogger::Print(" %5d       %7s       %12lld\n", entry.last_task, "End", to_long_long(entry.last_finish));
-  print_total(entry);
+  print_total_time(entry);
 }
 }  // namespace
 
@@ -131,9 +131,9 @@ void CQtxDebugEventsManager::print(u64 index, u32 mode) {
     case kDurations:
       CLogger::Print("Net performance stats for %d TDs\n", own.tdCount);
       print_task_durations(all);
-      if (is_complete(own)) print_total(own);
+      if (is_complete(own)) print_total_time(own);
       return;
-    case kTaskSwitches: return print_switches(own, all);
+    case kTaskSwitches: return print_task_switches(own, all);
     case kNetworkTotal: return print_network_duration(own);
     default: return;
   }

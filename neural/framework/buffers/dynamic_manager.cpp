@@ -164,9 +164,9 @@ void CBufferPoolDynamicManager::DeliveryReturn(u64 index, u64 tag, std::span<con
   descriptor.pool = static_cast<u32>(index);
   descriptor.tag = tag;
   send(message, kReturnedBufferArgument);
-  count_returned(index);
+  count_returned_buffer(index);
 }
-void CBufferPoolDynamicManager::count_returned(u64 index) {
+void CBufferPoolDynamicManager::count_returned_buffer(u64 index) {
   const CScopedLock guard(&mutex_);
   if (index < max_pools_) ++pools_[index].returned;
 }

@@ -37,7 +37,7 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
 
   void AddBuffer(u64 index, u64 tag, std::span<const u64> addresses);
   void DeliveryReturn(u64 index, u64 tag, std::span<const u64> addresses);
-  void count_returned(u64 index);
+  void count_returned_buffer(u64 index);
   // Fills in the descriptor of a buffer for a message. Returns false if the message needs no descriptor for it.
   bool BufferRefFill(zqmInterProcBuffDescr& descriptor, CBuffer* buffer) const;
   static BufferExchange* FindFirstSyncEntry(std::span<CBuffer* const> buffers);

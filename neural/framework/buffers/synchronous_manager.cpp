@@ -84,7 +84,7 @@ BufferExchange* CBufferPoolDynamicManagerSynch::find(u64 address) {
   for (BufferExchange& exchange : pending_)
     for (const auto& buffer : std::span(exchange.message.buffers, exchange.message.count))
       if (buffer.addresses[0] == static_cast<u32>(address)) {
-        count_returned(buffer.pool);
+        count_returned_buffer(buffer.pool);
         return &exchange;
       }
   return nullptr;

@@ -16,7 +16,7 @@ void announce(CPlatformGPIOManager& scratch, u32 min_extra_heap, u32 flag) {
   u32 channels;
   const u64 table_size = ChannelTableSizeGet(&channels);
   scratch.Write(kScratchChannels, channels);
-  scratch.Write(kScratchTableSize, static_cast<u32>(table_size));
+  scratch.Write(kScratchChannelTableSize, static_cast<u32>(table_size));
   scratch.Write(kScratchChannelRowSize, sizeof(ChannelRow));
   scratch.Write(kScratchHeapSize, min_extra_heap);
   scratch.Write(kScratchHandshakeFlag, flag);

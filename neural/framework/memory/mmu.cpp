@@ -10,10 +10,10 @@
 
 namespace {
 constexpr u64 kMaxWindowSize = u64{1} << 30;
-// Values of `page_users`: the number of a page's users, plus the flag kLentByHostFlag if the host has lent some of
+// Values of `page_users`: the number of a page's users, plus the flag kProvidedByHostFlag if the host has lent some of
 // the page's bytes to the firmware. Heap pages have the value kHeapPageMarker.
-constexpr u16 kLentByHostFlag = 1 << 15, kUserCountMask = kLentByHostFlag - 1, kHeapPageMarker = 0xFFFF,
-              kMaxPageUsers = kUserCountMask - 1;
+constexpr u16 kProvidedByHostFlag = 1 << 15, kUserCountMask = kProvidedByHostFlag - 1,
+              kHeapPageMarker = 0xFFFF, kMaxPageUsers = kUserCountMask - 1;
 constexpr _sMemInfo kHostMemory{_sMemInfo::kHostMemory, _sMemInfo::kUncached},
     kHeap{_sMemInfo::kHeap, _sMemInfo::kCached};
 
@@ -32,7 +32,7 @@ struct Pages {
       users = {&page_users[offset / kPageSize], KSQ_mmu_pages_for_size(address % kPageSize + size)};
   }
   // Returns whether every page has at most `most` users and contains no memory lent to the firmware: with the flag
-  // kLentByHostFlag, the value of a page always exceeds `most`.
+  // kProvidedByHostFlag, the value of a page always exceeds `most`.
   bool are_shared_by_at_most(u16 max_users) const {
     return !users.empty() && std::ranges::all_of(users, [max_users](u16 now) { return now <= max_users; });
   }
@@ -42,7 +42,7 @@ struct Pages {
     });
   }
   void mark_reserved() const {
-    for (u16& now : users) now |= kLentByHostFlag;
+    for (u16& now : users) now |= kProvidedByHostFlag;
   }
 };
 
@@ -54,7 +54,7 @@ bool can_reserve(const CMMULogger::Region& region, const Pages& pages) {
          (pages.can_be_shared() && !mmu_log.has_conflict(region));
 }
 
-// Clears kLentByHostFlag on the pages of a region that is no longer lent to the firmware. The flag stays set on the
+// Clears kProvidedByHostFlag on the pages of a region that is no longer lent to the firmware. The flag stays set on the
 // first and the last page if they also contain another lent region.
 void clear_reservations(const Pages& pages) {
   for (u16& now : pages.users) now &= kUserCountMask;

@@ -13,15 +13,15 @@ namespace {
 // Selectors of the input device's control operation. kCallback and kEarlyCallback set a callback with its argument.
 enum InputSelector : u32 {
   kCallback = 21,
-  kReceiveLevel = 33,
+  kReceiveThreshold = 33,
   kEarlyCallback = 34,  // called before a buffer is full
   kReceiveTimeOut = 37,
-  kReceiving = 43,
+  kEnableReceiving = 43,
 };
 
 void handle_input(void* argument) {
   auto& console = *static_cast<KSQ_console*>(argument);
-  if (console.input) ignore(_ksq_dev_control(console.input, kReceiving, 0));
+  if (console.input) ignore(_ksq_dev_control(console.input, kEnableReceiving, 0));
   ignore(KSQ_semaphore_signal(&console.arrived));
 }
 
@@ -33,7 +33,7 @@ bool register_callback(KSQ_dev_handle* device, KSQ_console* console) {
   if (!register_handler(kCallback)) return false;
   constexpr u32 kBytes = 4;
   const bool is_early = register_handler(kEarlyCallback);
-  if (is_early) ignore(_ksq_dev_control(device, kReceiveLevel, kBytes));
+  if (is_early) ignore(_ksq_dev_control(device, kReceiveThreshold, kBytes));
   ignore(_ksq_dev_control(device, kReceiveTimeOut, is_early));
   return true;
 }
@@ -49,7 +49,7 @@ bool write(KSQ_dev_handle* device, char character) {
 
 KSQ_status KSQ_console_set_input_device(KSQ_console* console, KSQ_dev_handle* device) {
   console->has_callback = register_callback(device, console);
-  if (console->has_callback) ignore(_ksq_dev_control(device, kReceiving, 1));
+  if (console->has_callback) ignore(_ksq_dev_control(device, kEnableReceiving, 1));
   console->input = device;
   return KSQ_ST_OK;
 }

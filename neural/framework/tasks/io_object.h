@@ -115,7 +115,7 @@ class CIOObject : public CObject, SignalledTask {
   void warn_about_second_sender();
   static void acknowledge(sCIOObjectCmd& command);
   void print_task(PrintFunction out) const;
-  void print_counts(PrintFunction out) const;
+  void print_processed_counts(PrintFunction out) const;
 
   const int priority_;
   const u64 max_inputs_, max_outputs_, max_pools_;

@@ -46,11 +46,11 @@ void CIOObject::print_task(PrintFunction out) const {
   if (!commands_processed_) out("    No commands issued so far.\n");
   for (u64 i = commands_processed_; i > 0 && i + kLoggedCommandCount > commands_processed_; --i)
     out("    [%08u] -> %#08x\n", static_cast<u32>(i - 1), log_[(i - 1) % kLoggedCommandCount]);
-  if (max_inputs_) print_counts(out);
+  if (max_inputs_) print_processed_counts(out);
   if (max_outputs_) out("  Delivered Messages = %zu\n", std::size_t{messages_delivered_});
 }
 
-void CIOObject::print_counts(PrintFunction out) const {
+void CIOObject::print_processed_counts(PrintFunction out) const {
   out("  Processed signals = %zu\n", std::size_t{counts_.signals});
   if (counts_.messages) {
     out("  Processed messages = %zu\n", std::size_t{counts_.messages});

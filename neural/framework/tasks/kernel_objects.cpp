@@ -43,10 +43,11 @@ void CRTOSObjectPool::Info(PrintFunction out) const {
 }
 
 void CResourcePool::PoolInit() {
-  for_each_free([](void* mutex) { new (mutex) _zqm_mutex; });
+  for_each_free_object([](void* mutex) { new (mutex) _zqm_mutex; });
 }
 void CSemaphorePool::PoolInit() {
-  for_each_free([](void* semaphore) { ignore(KSQ_semaphore_init(static_cast<_ksq_semaphore*>(semaphore))); });
+  for_each_free_object(
+      [](void* semaphore) { ignore(KSQ_semaphore_init(static_cast<_ksq_semaphore*>(semaphore))); });
 }
 
 const char* CSemaphorePool::SemaStatus(const _ksq_semaphore* semaphore) {

@@ -28,7 +28,7 @@ class CRTOSObjectPool : public CObject {
 
  protected:
   template <typename Prepare>
-  void for_each_free(Prepare prepare) {
+  void for_each_free_object(Prepare prepare) {
     for (u32 i = Available(); i > 0; --i) {
       void* object;
       if (KSQ_queue_try_remove(&free_, &object) != KSQ_ST_OK) return;

@@ -5,7 +5,7 @@
 #include "neural/framework/reports/trace_buffer.h"
 
 namespace {
-constexpr u32 kMaxPendingInterrupts = 25, kPipeDepth = 10, kInterruptQueueLength = 100;
+constexpr u32 kMaxPendingInterrupts = 25, kInputPipeDepth = 10, kInterruptQueueLength = 100;
 constexpr u64 kStackSize = 1024;
 
 u64 current_thread() {
@@ -86,7 +86,7 @@ void CWorkTask::serve_queues() {
 CWorkTaskCore::CWorkTaskCore(CWorkTask* work, int priority, u64, u64 channels)
     : CMultiFilter("myWork", nullptr, priority, channels, channels, 1, 1, 2, 1, 1),
       pWorkIn(work),
-      pipe_("DCNPipeIn", this, kPipeDepth),
+      pipe_("DCNPipeIn", this, kInputPipeDepth),
       interrupts_(kInterruptQueueLength) {
   NEURAL_TRACE(*this, "%s: Start the initialization! (%p)\n", name(), static_cast<void*>(this));
   ZQM_ASSERT_TEXT(pWorkIn, "__null != pWorkIn");

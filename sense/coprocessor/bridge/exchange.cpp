@@ -100,14 +100,14 @@ void wqn_endpoint_ready(u32 is_registered) {
   ignore(KSQ_semaphore_signal(is_registered ? &ready : &answered));
 }
 
-bool await_ready() {
+bool await_endpoint_ready() {
   while (!is_ready)
     if (KSQ_semaphore_wait_timeout(&ready, kAnswerTimeoutMicroseconds) != KSQ_ST_OK) return false;
   return true;
 }
 
 void send_and_wait(u32 opcode, const void* payload, u32 length) {
-  if (!await_ready()) KSQ_abort("endpoint not ready");
+  if (!await_endpoint_ready()) KSQ_abort("endpoint not ready");
   has_restarted = false;
   ignore(KSQ_semaphore_try(&answered));  // discards a late answer to an earlier request
   const bool is_sent = iop_smd_write_vec(kCoprocessorDevice, payload, length, opcode) == 0;
@@ -132,7 +132,7 @@ void exchange_messages(u32 opcode, const void* payload, u32 length) {
 bool wqn_bridge_start() {
   if (wqn_comm_ep_attach(kCoprocessorDevice, wqn_crashlog_received, wqn_endpoint_ready)) return false;
   add_coprocessor_user();
-  if (!await_ready()) return false;
+  if (!await_endpoint_ready()) return false;
   comm_stats_add(kMerva, bridge_statistics);
   comm_stats_add(kMerva, peer_statistics);
   return true;

@@ -33,13 +33,13 @@ class FrontEndBoard : public NativeChip {
     sequencer_model_.connect(link_);
     chip.frame_is_ready = [this, frame_line](bool calls) { sequencer_model_.set_trigger(frame_line, calls); };
     pins_model_.set(sizeof(u32) * power_pin, soc::Pins::kDrivenLowValue);
-    pins_model_.output(power_pin) = [this](bool on) { power_chip(on); };
+    pins_model_.output(power_pin) = [this](bool on) { set_chip_power(on); };
     EXPECT_EQ(_ksq_dev_control(&serial_, KSQ_DEV_INIT), KSQ_ST_OK);
     EXPECT_EQ(_ksq_dev_control(&sequencer, KSQ_DEV_INIT), KSQ_ST_OK);
     EXPECT_EQ(pins.start(), KSQ_ST_OK);
   }
   void start_front_end(auto& front_end) {
-    native_start_thread(kTestPriority + 1, [&] {
+    native_start_thread(kTestThreadPriority + 1, [&] {
       while (!has_ended_) front_end.handle_next_event();
     });
   }
@@ -68,7 +68,7 @@ class FrontEndBoard : public NativeChip {
 
  private:
   // To restart the chip, front ends switch it off for 31 µs.
-  void power_chip(bool on) {
+  void set_chip_power(bool on) {
     chip.set_power(on);
     if (!on)
       switched_off_at_ = now();

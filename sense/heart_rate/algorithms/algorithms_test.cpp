@@ -47,7 +47,7 @@ struct Algorithms : ::testing::Test {
     wrist.begin();
   }
   static void stop(optical_alg_desc& algorithm, SimulatedWrist& wrist) {
-    wrist.add_status(kFrameEndsHeartRateMode);
+    wrist.add_sample_status(kFrameEndsHeartRateMode);
     wrist.results.clear();
     wrist.run(algorithm, 1);
     EXPECT_EQ(wrist.results.back(), 2u);
@@ -141,7 +141,7 @@ TEST_F(Algorithms, VarianceArbiterIncludesTheLastFrameOfAMeasurement) {
   SimulatedWrist wrist(8);
   start(variance_arbiter, wrist);
   wrist.run(variance_arbiter, 4.875f);
-  wrist.add_status(kFrameEndsHeartRateMode);
+  wrist.add_sample_status(kFrameEndsHeartRateMode);
   wrist.run(variance_arbiter, 0.125f);
   EXPECT_EQ(reports.size(), 1u);
   stop(variance_arbiter, wrist);
@@ -150,7 +150,7 @@ TEST_F(Algorithms, VarianceArbiterIncludesTheLastFrameOfAMeasurement) {
 TEST_F(Algorithms, DrosselSendsSixteenRowsPerReport) {
   SimulatedWrist wrist(64);
   start(drossel, wrist);
-  wrist.add_status(kFrameRestarted);
+  wrist.add_sample_status(kFrameRestarted);
   wrist.run(drossel, 10);
   ASSERT_EQ(reports.size(), 40u);
   EXPECT_EQ(reports[0].size(), 790u);
@@ -164,7 +164,7 @@ TEST_F(Algorithms, DrosselSendsSixteenRowsPerReport) {
   wrist.run(drossel, 2);
   EXPECT_EQ(field<u32>(reports.back(), 22), 0x600u);
   EXPECT_EQ(field<float>(reports.back(), 22 + 36), 65536.f);
-  wrist.add_status(kFrameRestarted);
+  wrist.add_sample_status(kFrameRestarted);
   wrist.run(drossel, 0.25f);
   EXPECT_EQ(field<u32>(reports.back(), 22), 0x680u) << "the wrist has moved on all the same";
   stop(drossel, wrist);

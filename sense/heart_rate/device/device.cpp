@@ -182,7 +182,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x05, reads(wrist_settings.reports_changes_only),
      writes(wrist_settings.reports_changes_only, 1, IoStatus::bad_argument)},
     {0x06, reads(wrist_settings.diagnostics), writes(wrist_settings.diagnostics, 3, IoStatus::bad_argument)},
-    {0x07, reads<wear_detector_settings>(), writes<change_wear_detector>()},
+    {0x07, reads<wear_detector_settings>(), writes<set_wear_detector_settings>()},
     {0x0E, reads(wrist_settings.classifies), writes(wrist_settings.classifies, 1, IoStatus::bad_argument)},
     {0x20, reads(report_tag), writes(report_tag)},
     {0x22, reads(unused_flag), writes(unused_flag, 1, IoStatus::bad_argument)},

@@ -17,7 +17,7 @@ class SimulatedPulse {
  public:
   float beats_per_minute = 60, depth = 0.02f;
 
-  float reflected_share_after(double seconds) {  // returns the reflected share of the light
+  float reflected_light_share_after(double seconds) {  // returns the reflected share of the light
     phase_ += seconds * beats_per_minute / 60;
     return static_cast<float>(1 - depth * pulse_wave(phase_));
   }

@@ -19,7 +19,7 @@ class SimulatedWrist {
   void run(optical_alg_desc& algorithm, float seconds) {
     for (u32 i = 0; i < static_cast<u32>(seconds * rate); ++i) {
       head.time += sensing_second / rate;
-      set_reflected_light(pulse.reflected_share_after(1. / rate));
+      set_reflected_light(pulse.reflected_light_share_after(1. / rate));
       const AlgorithmInput input{head, samples, codes, motion, 0, context};
       results.push_back(algorithm.process(input));
       head.number = (head.number + 1) & 0xFFFF;
@@ -30,7 +30,7 @@ class SimulatedWrist {
   void begin() {
     for (OpticalSample& sample : samples) sample.status |= kFrameStartsHeartRateMode;
   }
-  void add_status(u16 status) {
+  void add_sample_status(u16 status) {
     for (OpticalSample& sample : samples) sample.status |= status;
   }
 

@@ -46,7 +46,7 @@ u32 VarianceTracker::variance_tracker_step(float motion, const HeartRateEstimate
   ++half_second_;
   const bool is_suppressed = suppressed_ > 0;
   suppressed_ -= is_suppressed;
-  u32 flags = is_suppressed ? u32{kSuppressed} : 0;
+  u32 flags = is_suppressed ? u32{kSelectionSuppressed} : 0;
   if (half_second_ == kFramesPerHalfSecond - 1) flags |= kHalfSecondEndsWithNextFrame;
   const bool may_select = !is_suppressed || (config_.includes_last_suppressed && !suppressed_);
   if (half_second_ == kFramesPerHalfSecond) flags |= finish_half_second(motion, estimate, !may_select);

@@ -18,7 +18,7 @@ class VarianceTracker {
 
   enum Flags : u32 {
     // No estimates are selected in the first 62 seconds after the best estimate of the previous five-minute window.
-    kSuppressed = 0x02,
+    kSelectionSuppressed = 0x02,
     kHalfSecondEndsWithNextFrame = 0x04,
     kWindowClosed = 0x08,
     kWindowHasEstimate = 0x10,
@@ -33,7 +33,7 @@ class VarianceTracker {
   // The generations select estimates with slightly different configurations.
   struct Config {
     s32 min_confidence = 6;  // in percent; estimates with less confidence are never selected
-    // Whether an estimate may already be selected in the last frame that has the flag kSuppressed.
+    // Whether an estimate may already be selected in the last frame that has the flag kSelectionSuppressed.
     bool includes_last_suppressed = false;
   };
   VarianceTracker() = default;

@@ -24,7 +24,7 @@ enum HistoryFlags : u8 {
 enum HistoryStatus : u16 {  // reasons why an event was not checked, or a check did not confirm it
   kNoTimeLeftForChecks = 0x01,
   kInHoldOff = 0x02,
-  kNotAllowed = 0x04,
+  kChecksNotAllowed = 0x04,
   kNoHeartRate = 0x08,
   kOutsideHeartRateBand = 0x10,
   kNoMatch = 0x20,

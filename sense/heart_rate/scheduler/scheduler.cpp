@@ -276,7 +276,7 @@ void HeartRateScheduler::choose_next_measurement(const ArbiterResult& result) {
 
 void HeartRateScheduler::request_heart_rate_check(u32 channel, const ArbiterResult& result) {
   u16 status = 0;
-  if (!state.allows_checks) status |= kNotAllowed;
+  if (!state.allows_checks) status |= kChecksNotAllowed;
   if (result.time < state.check_rearm[channel]) status |= kInHoldOff;
   if (channel == 2 && state.check_budget < check_timing.durations[channel]) status |= kNoTimeLeftForChecks;
   if (status) heart_rate_history.history_status_report(channel, status);

@@ -345,7 +345,7 @@ TEST_F(HeartRateSchedulerTest, HostCanForceAMeasurementDespiteASpentBudget) {
   ASSERT_EQ(reports.size(), 1u);
   u16 status;
   std::memcpy(&status, &reports[0][15], sizeof status);
-  EXPECT_EQ(status, kNotAllowed | kNoTimeLeftForChecks);
+  EXPECT_EQ(status, kChecksNotAllowed | kNoTimeLeftForChecks);
   EXPECT_EQ(scheduler.forced.kind, 0);
 }
 

@@ -16,7 +16,7 @@ u32 beats(u32 rate, float strength, u32 seconds, float beats_per_minute) {
   u32 rises = 0, blocks = 0;
   s32 last = 0;
   for (u32 i = 0; i < (seconds + 5) * rate; ++i) {
-    const float light = strength * pulse.reflected_share_after(1. / rate);
+    const float light = strength * pulse.reflected_light_share_after(1. / rate);
     if (!stream->add({{light, 2 * light}, {1, 2, static_cast<s32>(i)}}, i, 0x80000, &block)) continue;
     EXPECT_EQ(block.count, 32);
     EXPECT_EQ((+block.rows[0].flags & BandPassBlock::kFirstSampleRow) != 0, blocks == 0);
@@ -47,7 +47,7 @@ TEST(BandPassStream, NormalisesThePulseByItsFirstThreeValues) {
   const auto stream = std::make_unique<BandPassStream>(64);
   BandPassBlock block;
   for (bool is_complete = false; !is_complete;) {
-    const float light = 1000 * pulse.reflected_share_after(1. / 64);
+    const float light = 1000 * pulse.reflected_light_share_after(1. / 64);
     is_complete = stream->add({{light, 2 * light}, {}}, 0, 0, &block);
   }
   EXPECT_NEAR(std::abs(+block.rows[2].pulse), 1 << 20, 1000);

@@ -41,7 +41,7 @@ struct TachogramTest : ::testing::Test {
     for (u32 i = 0; i < static_cast<u32>(seconds * 256); ++i) {
       input.time += 93'750;
       ++input.number;
-      const float light = led * 1000 * pulse.reflected_share_after(1 / 256.);
+      const float light = led * 1000 * pulse.reflected_light_share_after(1 / 256.);
       for (u32 c = 0; c < 4; ++c) {
         input.dark[c] = 50;
         input.lit[c] = 50 + (1 + 0.1f * static_cast<float>(c)) * light;
@@ -117,11 +117,11 @@ TEST_F(TachogramTest, RestartsAfterLongGapsOnly) {
   EXPECT_NEAR(rate(beats.size() - 8), 60, 1);
 }
 
-// The pulse continues during a gap in the usable samples. With one beat per second, all beats are at the same fraction of
-// a second.
+// The pulse continues during a gap in the usable samples. With one beat per second, all beats are at the same fraction
+// of a second.
 TEST_F(TachogramTest, TimesOfBeatsIncludeAllGaps) {
   const auto lose_samples = [&](float seconds) {
-    pulse.reflected_share_after(seconds);
+    pulse.reflected_light_share_after(seconds);
     input.time += static_cast<u64>(seconds * 24'000'000);
   };
   const struct {
@@ -161,7 +161,7 @@ TEST_F(TachogramTest, FindsAllBeatsAfterAChangeOfTheLeds) {
     measure(10);
     beats.clear();
     led *= factor;
-    pulse.reflected_share_after(kAdjustment);
+    pulse.reflected_light_share_after(kAdjustment);
     input.time += static_cast<u64>(kAdjustment * 24'000'000);
     input.number += static_cast<u32>(kAdjustment * 256);
     measure(10);

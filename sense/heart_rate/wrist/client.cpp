@@ -74,7 +74,7 @@ static_assert(sizeof(DecimatorReport) == 37);
 #pragma pack(pop)
 
 template <typename Report>
-void send_without_waking(Report&& report) {
+void send_without_waking_host(Report&& report) {
   telurix_set_sequence_number(report);
   telurix_iface_send(&report, sizeof report);
 }
@@ -93,10 +93,10 @@ void classify(const accel_sample& sample, u64 begin) {
     state_reports[i].send(&report, sizeof report, kSendImmediately);
   }
   if (wrist_settings.diagnostics & kClassifierReports) {
-    send_without_waking(WearScoreReport{.time = sample.time,
-                                        .variance = float_to_q_sat(24, classifier.variance()),
-                                        .score = classifier.score(),
-                                        .processing_time = microseconds_now() - begin});
+    send_without_waking_host(WearScoreReport{.time = sample.time,
+                                             .variance = float_to_q_sat(24, classifier.variance()),
+                                             .score = classifier.score(),
+                                             .processing_time = microseconds_now() - begin});
   }
 }
 
@@ -130,7 +130,7 @@ void send_decimator_report(const accel_sample& sample) {
                          .has_first_sample = first_sample.is_valid,
                          .max_time = max_time};
   if (first_sample.is_valid) std::memcpy(report.first_sample, first_sample.axes, sizeof report.first_sample);
-  send_without_waking(report);
+  send_without_waking_host(report);
 }
 
 void decimate(const accel_sample& sample) {
@@ -169,7 +169,7 @@ IoStatus enable_wrist_motion_reports(const u8& on) {
   return IoStatus::ok;
 }
 
-IoStatus change_wear_detector(const WearDetectorChange& change) {
+IoStatus set_wear_detector_settings(const WearDetectorSettingsRecord& change) {
   const auto& [rule, threshold, percent, windows] = change;
   if (rule >= WristClassifier::kDetectorCount || !percent || percent > 100 || !windows || windows > 40)
     return IoStatus::not_permitted;

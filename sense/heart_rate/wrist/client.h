@@ -16,12 +16,12 @@ extern WristSettings wrist_settings;
 void wrist_accel_client(const accel_sample* sample);
 void register_wrist_accel_client();
 IoStatus enable_wrist_motion_reports(const u8& on);
-IoStatus change_wear_detector(const struct WearDetectorChange& change);
+IoStatus set_wear_detector_settings(const struct WearDetectorSettingsRecord& change);
 
-struct WearDetectorChange {
+struct WearDetectorSettingsRecord {
   u8 detector, threshold, percent, windows;
 };
 struct WearDetectorList {
-  WearDetectorChange detectors[WristClassifier::kDetectorCount];
+  WearDetectorSettingsRecord detectors[WristClassifier::kDetectorCount];
 };
 WearDetectorList wear_detector_settings();

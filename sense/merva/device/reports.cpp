@@ -93,7 +93,7 @@ void merva_record_image(const merva_frame& frame, u16 exposure) {
 
 void merva_discard_angles() { angles.records = 0; }
 void merva_discard_images() { images.records = 0; }
-void merva_reset_records() {
+void merva_reset_report_records() {
   angles.records = images.records = 0;
   angles.sequence = images.sequence = 0;
 }

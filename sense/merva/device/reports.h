@@ -19,4 +19,4 @@ void merva_angle_record(u16 angle, u16 rate, u16 exposure);
 void merva_record_image(const merva_frame& frame, u16 exposure);
 void merva_discard_angles();
 void merva_discard_images();
-void merva_reset_records();  // discards the collected records, and restarts their numbering
+void merva_reset_report_records();  // discards the collected records, and restarts their numbering

@@ -57,7 +57,7 @@ IoStatus repeat_report_after(const u32& milliseconds) {
     merva_repeat_report_after(milliseconds);
   return IoStatus::ok;
 }
-IoStatus set_counts_both_directions(const u8& on) {
+IoStatus set_counting_in_both_directions(const u8& on) {
   if (on > 1) return IoStatus::error;
   merva_settings.orientation.counts_both_directions = on;
   merva_settings.orientation.threshold = 25;
@@ -134,7 +134,7 @@ constexpr HidRequest kSettingRequestTable[] = {
     {0x45, reads(kSettings.orientation.threshold), writes<set_orientation_threshold>()},
     {0x46, reads(kSettings.orientation.is_inverted), writes(kSettings.orientation.is_inverted, 1)},
     {0x47, reads(kSettings.orientation.filters), writes(kSettings.orientation.filters, 1)},
-    {0x48, reads(kSettings.orientation.counts_both_directions), writes<set_counts_both_directions>()},
+    {0x48, reads(kSettings.orientation.counts_both_directions), writes<set_counting_in_both_directions>()},
 };
 constexpr HidRequests kRequests{kSettingRequestTable, &kMervaSensorRequests};
 }  // namespace

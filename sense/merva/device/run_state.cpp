@@ -20,7 +20,7 @@ bool merva_is_calibrated;
 namespace {
 void restart_algorithms() {
   merva_queue_drain();
-  merva_reset_records();
+  merva_reset_report_records();
   merva_summary_reset();
   merva_rotation_reset();
 }
@@ -42,7 +42,7 @@ void leave_run_state(MervaRunState state) {
 
 void release_power_votes() {
   power_hold_vote(kMervaHold, 0);
-  client_level_vote(kMervaLevelClient, ActivityLevel::idle);
+  activity_level_vote(kMervaActivityLevelClient, ActivityLevel::idle);
 }
 
 void start_direct_sensor_access() {
@@ -51,14 +51,14 @@ void start_direct_sensor_access() {
 }
 
 u32 start_turn_tracking() {
-  merva_sensor_use = kMervaUsedForTracking;
+  merva_sensor_use = kMervaUsedForTurnTracking;
   merva_chip_mode = kMervaSingleFrames;
   merva_chip_set_rate(merva_rate_index_for_setting(merva_settings.rate));
   return merva_frame_hook_select(merva_settings.adjusts_exposure);
 }
 
 void start_turn_detection() {
-  merva_sensor_use = kMervaUsedForDetection;
+  merva_sensor_use = kMervaUsedForTurnDetection;
   merva_speed_reset();
   merva_detection_counts.ends = 0;
   merva_set_detect_mode(kMervaWaitingForMovement);
@@ -82,7 +82,7 @@ u32 merva_set_run_state(u32 requested_state) {
   merva_settings.run_state = state;
   if (state == kMervaOff) return 0;
   wdg_set_active(merva_watchdog, needs_calibration);
-  client_level_vote(kMervaLevelClient, ActivityLevel::high);
+  activity_level_vote(kMervaActivityLevelClient, ActivityLevel::high);
   merva_chip_start();
   return result;
 }

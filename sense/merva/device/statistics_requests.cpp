@@ -20,8 +20,9 @@ struct ReportedFrameRates {
   MervaSensorUse use;
   u8 first, count;  // range of MervaUsageStatistics::kCountedFrameRateIndices
 };
-constexpr ReportedFrameRates kReportedFrameRates[] = {
-    {kMervaUsedForTracking, 1, 5}, {kMervaUsedForDetection, 0, 1}, {kMervaUsedForDetection, 2, 4}};
+constexpr ReportedFrameRates kReportedFrameRates[] = {{kMervaUsedForTurnTracking, 1, 5},
+                                                      {kMervaUsedForTurnDetection, 0, 1},
+                                                      {kMervaUsedForTurnDetection, 2, 4}};
 
 IoStatus read_crown_usage(Writer& answer) {
   for (const auto [use, first, count] : kReportedFrameRates)

@@ -59,7 +59,7 @@ void send() {
 }  // namespace
 
 void merva_summary_add(s16 steps) { summary.steps = static_cast<s16>(summary.steps + steps); }
-void merva_summary_restart() { summary.sequence = 0; }
+void merva_summary_restart_numbering() { summary.sequence = 0; }
 void merva_summary_reset() { summary = {.start = timebase_now_32k()}; }
 
 void merva_summary_start() {
@@ -83,5 +83,5 @@ void merva_summary_tick() {
   const bool is_new = is_detecting && summary.steps && merva_settings.summaries == kMervaAlwaysSummarise;
   if (!is_due.exchange(false) && !is_new) return;
   if (!is_detecting && merva_settings.summaries == kMervaNoTrackingSummaries) return;
-  if (summary.steps || merva_settings.summaries != kMervaSummariseSteps) send();
+  if (summary.steps || merva_settings.summaries != kMervaSummariseCrownSteps) send();
 }

@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 void merva_summary_add(s16 steps);
-void merva_summary_restart();  // restarts the reports' sequence numbers at 0
+void merva_summary_restart_numbering();  // restarts the reports' sequence numbers at 0
 void merva_summary_reset();
 
 // Starts or stops the trigger of the reports: a timer or the display's frames.

@@ -22,7 +22,7 @@ void merva_increment_counter(MervaChipCounter counter);
 bool merva_status_count(u16 status);  // returns false if the status contains no event
 
 // Usage statistics, separately for the two uses: following turns, and waiting for one.
-enum MervaSensorUse : u8 { kMervaUsedForTracking, kMervaUsedForDetection, kMervaSensorUseCount };
+enum MervaSensorUse : u8 { kMervaUsedForTurnTracking, kMervaUsedForTurnDetection, kMervaSensorUseCount };
 extern MervaSensorUse merva_sensor_use;
 struct MervaUsageStatistics {
   static constexpr u8 kCountedFrameRateIndices[] = {5, 9, 10, 11, 12, 13};

@@ -16,7 +16,7 @@ constexpr u16 kFetchFrameCommand = chip_command(kStreamFromPort, 3),
 
 alignas(64) u16 commands[kMervaBatchSize][2 * kFrameWordCount];
 alignas(64) u32 frame_ring[kMervaBatchSize * kFrameWordCount];
-alignas(64) u32 wake_command = kSetRateCommand | merva_rate_mask(kMervaTurningRateIndex) << 16;
+alignas(64) u32 wake_command = kSetRateCommand | merva_rate_mask(kMervaTurningFrameRateIndex) << 16;
 alignas(64) u32 wake_answer;
 
 void load_commands(bool in_batches) {
@@ -36,7 +36,7 @@ void enable_wake_timer(bool on) {
 }
 }  // namespace
 
-bool merva_channels_start() {
+bool merva_start_frame_channels() {
   constexpr u32 kParameter = 15;
   KSQ_cache_clean(&wake_command, sizeof wake_command);
   const auto succeeds = [](KSQ_status status) { return status == KSQ_ST_OK; };

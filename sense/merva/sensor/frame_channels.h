@@ -6,7 +6,7 @@
 
 constexpr u32 kMervaBatchSize = 4;
 
-bool merva_channels_start();
+bool merva_start_frame_channels();
 void merva_open_frame_channels(bool in_batches, scm_handler done);
 void merva_close_frame_channels();
 

@@ -16,7 +16,7 @@ u16 merva_identity;
 namespace {
 constexpr u16 kRestartedBit = 1 << 5;  // the chip has lost its settings
 constexpr u16 kStartErrorBits = 0x1A, kErrorBits = kStartErrorBits | kRestartedBit;
-constexpr u16 kMaskForMaxFrameRate = merva_rate_mask(kMervaMaxRateIndex);
+constexpr u16 kMaskForMaxFrameRate = merva_rate_mask(kMervaMaxFrameRateIndex);
 bool is_streaming;
 
 void count_status_events(u16 status) {
@@ -79,7 +79,7 @@ void merva_batch_done(Sequencer*, u32, void*) {
   merva_prepare_frame_batch(status != 0);
 }
 
-void restore_after_power_loss() {
+void reset_chip_after_power_loss() {
   constexpr u32 kPowerPin = 69;
   u8 has_power = 1;
   if (always_on_pins.get_level(kPowerPin, &has_power) != KSQ_ST_OK || has_power) return;
@@ -115,12 +115,12 @@ bool merva_chip_bringup() {
          write_and_verify(kMervaOutputRegister, merva_output_word) &&
          write_and_verify(kMervaFirstPixelOrderRegister, kMervaPixelOrder[0]) &&
          write_and_verify(kMervaSecondPixelOrderRegister, kMervaPixelOrder[1]) &&
-         merva_chip_write_reg(kMervaStatusRegister, 0) == 0 && merva_channels_start();
+         merva_chip_write_reg(kMervaStatusRegister, 0) == 0 && merva_start_frame_channels();
 }
 
 void merva_chip_start() {
   if (is_streaming) return;
-  restore_after_power_loss();
+  reset_chip_after_power_loss();
   is_streaming = true;
   const bool in_batches = merva_chip_mode == kMervaFrameBatches;
   merva_open_frame_channels(in_batches, in_batches ? merva_batch_done : merva_frame_done);

@@ -2,11 +2,11 @@
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kMervaIdleRateIndex = 5;      // 32 frames per second
-constexpr u32 kMervaDefaultRateIndex = 10;  // 1024 frames per second
+constexpr u32 kMervaIdleRateIndex = 5;           // 32 frames per second
+constexpr u32 kMervaDefaultFrameRateIndex = 10;  // 1024 frames per second
 // From this rate on, the crown counts as turning, and the pixels' baselines (turning/baseline.h) are not updated.
-constexpr u32 kMervaTurningRateIndex = 12;
-constexpr u32 kMervaMaxRateIndex = 13;
+constexpr u32 kMervaTurningFrameRateIndex = 12;
+constexpr u32 kMervaMaxFrameRateIndex = 13;
 
 constexpr u16 merva_rate_mask(u32 index) { return static_cast<u16>((0x8000 >> index) - 1); }
 u32 merva_rate_index_from_mask(u16 mask);

@@ -16,7 +16,7 @@
 MervaDetectionPhase merva_detect_mode = kMervaInactive;
 
 namespace {
-constexpr s16 kMaxWindowSteps = 2;
+constexpr s16 kMaxStepsPerWindow = 2;
 constexpr u64 kWindowMicroseconds = 16'000;
 
 MervaTurnCounter counter;
@@ -28,14 +28,14 @@ bool is_first_frame;  // there is no previous frame to compare with
 void check_for_motion() {
   constexpr s32 kSpeed = 5461;
   if (std::abs(speed_seen) < kSpeed) return;
-  merva_summary_restart();
+  merva_summary_restart_numbering();
   merva_set_detect_mode(kMervaCollectingSteps);
 }
 
 void report_turn(s16 result, u64 now) {
   merva_orientation_update(static_cast<s8>(result), static_cast<u16>((now - start) / 1000));
   merva_orientation_report_send();
-  merva_summary_restart();
+  merva_summary_restart_numbering();
   merva_detect_reset();
 }
 
@@ -60,7 +60,7 @@ void MervaTurnCounter::add(s16 step, u64 now, bool filters, bool counts_both_dir
   direction.raw = static_cast<s16>(direction.raw + step);
   if (!filters) return;
   direction.window = static_cast<s16>(direction.window + step);
-  has_moved_ |= std::abs(direction.window) >= kMaxWindowSteps;
+  has_moved_ |= std::abs(direction.window) >= kMaxStepsPerWindow;
   if (const u64 last = std::exchange(last_, now)) window_time_ += now - last;
   if (window_time_ >= kWindowMicroseconds) close_window(direction, counts_both_directions);
 }
@@ -69,8 +69,8 @@ void MervaTurnCounter::add(s16 step, u64 now, bool filters, bool counts_both_dir
 // after the first window, every frame closes a window.
 void MervaTurnCounter::close_window(Direction& direction, bool counts_both_directions) {
   const auto count = [](Direction& counted) {
-    counted.filtered = static_cast<s16>(counted.filtered +
-                                        std::clamp<s16>(counted.window, -kMaxWindowSteps, kMaxWindowSteps));
+    counted.filtered = static_cast<s16>(
+        counted.filtered + std::clamp<s16>(counted.window, -kMaxStepsPerWindow, kMaxStepsPerWindow));
   };
   if (counts_both_directions) {
     for (Direction& each : directions_) {
@@ -139,7 +139,7 @@ void merva_set_detect_mode(MervaDetectionPhase mode) {
       ++merva_statistics.collections;
     }
     merva_detect_reset();
-    merva_chip_set_rate(kMervaTurningRateIndex);
+    merva_chip_set_rate(kMervaTurningFrameRateIndex);
     merva_chip_mode = kMervaSingleFrames;
   }
   merva_chip_start();

@@ -64,7 +64,7 @@ std::optional<u32> MervaRotation::suggested_frame_rate(u32 rate) {
   const s32 speed = std::abs(speed_);
   if (speed <= kSlow && ++slow_frames_ < kSlowFrames) return std::nullopt;
   slow_frames_ = 0;
-  if (speed >= kFast) return std::min(rate, kMervaTurningRateIndex) + 1;
+  if (speed >= kFast) return std::min(rate, kMervaTurningFrameRateIndex) + 1;
   if (speed > kSlow) return std::nullopt;
-  return std::max(rate - 1, kMervaDefaultRateIndex);
+  return std::max(rate - 1, kMervaDefaultFrameRateIndex);
 }

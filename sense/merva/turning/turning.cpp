@@ -33,7 +33,7 @@ void output_step(s16 step, bool is_turning, bool is_held) {
 
 void merva_rotation_step(const merva_frame* frame, u32 reports_angle, u32 mode, u32 detect_mode,
                          u32 rate_setting, u16 exposure) {
-  const bool is_turning = frame->rate >= kMervaTurningRateIndex;
+  const bool is_turning = frame->rate >= kMervaTurningFrameRateIndex;
   const bool is_low_rate = mode == kMervaDetectTurn && detect_mode == kMervaWaitingForMovement;
   if (!is_turning) merva_baselines.update_tracked_baseline(frame->reference);
   rotation.update(frame->signal, merva_baselines.selected(), is_low_rate);

@@ -73,14 +73,14 @@ void merge_settings(AgcSettings& to, const ClientSettingsList& users) {
 
 // The client with the lowest priority number determines the settings of a measurement, and the algorithms of the other
 // clients use them. Among clients with equal priorities, it is the one that joined first.
-void arbitrate_sample(u32 client, u32 mode, u32 active, u32 code, u32 green_priority) {
+void arbitrate_sample_settings(u32 client, u32 mode, u32 active, u32 code, u32 green_priority) {
   const AgcSettings* const own = agc_client_settings(client, code);
   if (!own) return;
   const ClientSettingsList others = settings_of_other_clients(client, active, code);
   const auto priority = [](const ClientSettings& user) { return agc_client_priority(user.client); };
   ClientSettings leader{client, own};
   const u32 best = others.count ? lowest_priority_number(others) : ~0u, rank = priority(leader);
-  if (best < rank || (best == rank && mode != kClientRetuned)) return;
+  if (best < rank || (best == rank && mode != kClientReenabled)) return;
   if (others.count && mode == kClientLeft) leader = *std::ranges::min_element(others.all(), {}, priority);
   AgcSettings settings = *leader.settings;
   if (!others.count && mode == kClientLeft)
@@ -104,7 +104,7 @@ void agc_arbitrate(u32 client, u32 mode, u32 active) {
           std::min(green_priority, lowest_priority_number(settings_of_other_clients(client, active, code)));
   entry_count = 0;
   for (u32 code = 0; code < kAgcSampleCodeCount; ++code)
-    arbitrate_sample(client, mode, active, code, green_priority);
+    arbitrate_sample_settings(client, mode, active, code, green_priority);
 }
 
 std::span<const AgcSampleSettings> agc_arbitrated_settings() { return std::span(entries).first(entry_count); }

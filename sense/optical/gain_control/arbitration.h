@@ -8,7 +8,7 @@ struct AgcSampleSettings {
   u16 code;
   AgcSettings settings;
 };
-enum AgcClientEvent : u32 { kClientLeft, kClientJoined, kClientIgnoresOthers, kClientRetuned };
+enum AgcClientEvent : u32 { kClientLeft, kClientJoined, kClientIgnoresOthers, kClientReenabled };
 
 // Called when a client joins or leaves. `active` has a bit for each client that uses gain control.
 void agc_arbitrate(u32 client, u32 mode, u32 active);

@@ -99,7 +99,7 @@ void agc_client_enable(u32 client, u32 on) {
   const bool was_on = active_clients & bit;
   active_clients = on ? active_clients | bit : active_clients & ~bit;
   AgcClientEvent change = kClientLeft;
-  if (on) change = was_on ? kClientRetuned : kClientJoined;
+  if (on) change = was_on ? kClientReenabled : kClientJoined;
   agc_arbitrate(client, change, active_clients);
   load_measurement_settings();
   agreement.begin(channels);
@@ -110,7 +110,7 @@ void agc_client_enable(u32 client, u32 on) {
   if (on && !was_on && followed & bit && active_clients >> follower & 1) agc_client_enable(follower, 1);
 }
 
-u32 agc_active_clients() { return active_clients; }
+u32 agc_active_client_mask() { return active_clients; }
 void agc_set_manual_adjustment(u32 client, bool on) {
   const u32 bit = 1u << client;
   manual_clients = on ? manual_clients | bit : manual_clients & ~bit;

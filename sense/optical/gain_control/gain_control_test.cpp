@@ -172,7 +172,7 @@ TEST(GainControl, AdjustsAgainWhileTheArmSwingsInSunlight) {
     u32 client;
     u16 code, rate;
   } kMeasurements[] = {{kAgcTachogramClient, sample_code(2, 1), 256},
-                       {kAgcContinuousClient, sample_code(23, 0), 8}};
+                       {kAgcContinuousHeartRateClient, sample_code(23, 0), 8}};
   for (const auto& [client, code, rate] : kMeasurements)
     for (const double daylight : {0.8, 1.2, 2.0}) {
       SCOPED_TRACE(testing::Message() << rate << " Hz in daylight of " << daylight);

@@ -53,7 +53,7 @@ constexpr bool has_fixed_current(const AgcSettings& settings) { return settings.
 
 // Clients of gain control. The host uses the same numbers.
 enum AgcClientNumber : u32 {
-  kAgcContinuousClient = 0,
+  kAgcContinuousHeartRateClient = 0,
   kAgcBandPassClient = 1,
   kAgcTachogramClient = 3,
   kAgcDrosselClient = 4,

@@ -181,7 +181,7 @@ IoStatus test_gain_control(const GainTest& test) {
     return IoStatus::error;
   gain_test = test;
   // Ends the previous test while `agc_host_slots` still lists its LEDs, since the new test can use others.
-  if (agc_active_clients() >> kAgcHostClient & 1) agc_client_enable(kAgcHostClient, 0);
+  if (agc_active_client_mask() >> kAgcHostClient & 1) agc_client_enable(kAgcHostClient, 0);
   if (test.on) {
     load_test_settings(test);
     agc_client_enable(kAgcHostClient, 1);

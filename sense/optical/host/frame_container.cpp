@@ -42,7 +42,7 @@ bool optical_is_container_size(std::size_t bytes) {
   return std::ranges::find(kContainerSizes, bytes, &ContainerSize::bytes) != std::end(kContainerSizes);
 }
 
-void optical_send_container(u32 wakes_host, std::span<const SectionView> sections) {
+void optical_send_frame_container(u32 wakes_host, std::span<const SectionView> sections) {
   static u32 number;
   Writer writer(container);
   writer.skip(sizeof(ContainerHeader));

@@ -13,7 +13,7 @@ struct SectionView {
   const void* records;
   u32 size;  // in bytes
 };
-void optical_send_container(u32 wakes_host, std::span<const SectionView> sections);
+void optical_send_frame_container(u32 wakes_host, std::span<const SectionView> sections);
 bool optical_is_container_size(std::size_t bytes);  // returns whether a report with a frame has this size
 
 template <u32 samples, u32 motions>

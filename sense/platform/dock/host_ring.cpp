@@ -57,12 +57,12 @@ void exchange_indices() {
 void gp_dma_channel_setup() { dma = gp_dma_channel_init(0, tl_scm_dma_done); }
 void tl_scm_dma_done() { ignore(KSQ_semaphore_signal(&done)); }
 
-void tl_scm_remote_configure(u64 base, u32 size) {
+void tl_scm_host_ring_configure(u64 base, u32 size) {
   const LockGuard guard(configuring);
   requested = {base, size, 3 * (size / 4)};
   is_new = true;
 }
-HostRingLocation tl_scm_remote_location() {
+HostRingLocation tl_scm_host_ring_location() {
   const LockGuard guard(configuring);
   return requested;
 }
@@ -79,30 +79,31 @@ bool tl_scm_select_packet_destination() {
   if (has_changed) hidden = 0;  // the incomplete packet will be sent to the new destination
   return has_changed;
 }
-bool tl_scm_remote_ring_is_used() { return is_used; }
-bool tl_scm_remote_ring_is_replaced() {
+bool tl_scm_host_ring_is_used() { return is_used; }
+bool tl_scm_host_ring_is_replaced() {
   const LockGuard guard(configuring);
   return is_new;
 }
 
-HostRingIndices tl_scm_remote_indices() { return indices; }
-u32 tl_scm_remote_used() { return (end() + data_capacity() - indices.read) % data_capacity(); }
-u32 tl_scm_remote_free() { return data_capacity() - 1 - tl_scm_remote_used(); }
+HostRingIndices tl_scm_host_ring_indices() { return indices; }
+u32 tl_scm_host_ring_used_bytes() { return (end() + data_capacity() - indices.read) % data_capacity(); }
+u32 tl_scm_host_ring_free_bytes() { return data_capacity() - 1 - tl_scm_host_ring_used_bytes(); }
 
-bool tl_scm_remote_wait_space(u32 bytes) {
-  if (tl_scm_remote_free() < bytes) exchange_indices();
-  if (tl_scm_remote_free() < bytes && indices.read == indices.write) {
+bool tl_scm_host_ring_has_space(u32 bytes) {
+  if (tl_scm_host_ring_free_bytes() < bytes) exchange_indices();
+  if (tl_scm_host_ring_free_bytes() < bytes && indices.read == indices.write) {
     // The packet is larger than the ring, so the host has to read its first part now.
     publish(hidden);
     exchange_indices();
   }
-  return tl_scm_remote_free() >= bytes;
+  return tl_scm_host_ring_free_bytes() >= bytes;
 }
 
 // Returns after the data was copied, so that the caller can then remove it from its own ring.
-u32 tl_scm_remote_write(std::span<const u8> bytes) {
-  if (!tl_scm_remote_wait_space(kDockAlignment)) return 0;
-  const u32 length = std::min(static_cast<u32>(bytes.size()), tl_scm_remote_free() & ~(kDockAlignment - 1));
+u32 tl_scm_host_ring_write(std::span<const u8> bytes) {
+  if (!tl_scm_host_ring_has_space(kDockAlignment)) return 0;
+  const u32 length =
+      std::min(static_cast<u32>(bytes.size()), tl_scm_host_ring_free_bytes() & ~(kDockAlignment - 1));
   const u32 at = end(), first = std::min(length, data_capacity() - at);
   copy_to_host(bytes.data(), kIndicesSize + at, first);
   if (length > first) copy_to_host(bytes.data() + first, kIndicesSize, length - first);
@@ -111,9 +112,9 @@ u32 tl_scm_remote_write(std::span<const u8> bytes) {
   return length;
 }
 
-void tl_scm_remote_publish_written_bytes(u32 incomplete) { publish(hidden - std::min(hidden, incomplete)); }
+void tl_scm_host_ring_publish_bytes(u32 incomplete) { publish(hidden - std::min(hidden, incomplete)); }
 
-bool tl_scm_remote_publish_index() {
+bool tl_scm_host_ring_publish_index() {
   exchange_indices();
-  return tl_scm_remote_used() >= place.threshold;
+  return tl_scm_host_ring_used_bytes() >= place.threshold;
 }

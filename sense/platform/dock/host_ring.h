@@ -25,27 +25,27 @@ struct HostRingLocation {
   u32 size;       // size including the indices
   u32 threshold;  // number of bytes after which the host is notified
 };
-void tl_scm_remote_configure(u64 base, u32 size);
-HostRingLocation tl_scm_remote_location();
+void tl_scm_host_ring_configure(u64 base, u32 size);
+HostRingLocation tl_scm_host_ring_location();
 
 extern bool _comm_dock_ch_override;  // sends through the dock's FIFO even if the host provides a ring
 
 // The following functions are for the sending thread. tl_scm_select_packet_destination() selects the destination of the
 // next packets: the host's ring if it can be used, otherwise the dock's FIFO. Returns whether it has changed.
 bool tl_scm_select_packet_destination();
-bool tl_scm_remote_ring_is_used();
-bool tl_scm_remote_ring_is_replaced();  // whether the host has announced another ring since the last choice
-u32 tl_scm_remote_write(std::span<const u8> bytes);  // returns the number of bytes written
-// Must be called after each tl_scm_remote_write(). Allows the host to read the written bytes, except the last
+bool tl_scm_host_ring_is_used();
+bool tl_scm_host_ring_is_replaced();  // whether the host has announced another ring since the last choice
+u32 tl_scm_host_ring_write(std::span<const u8> bytes);  // returns the number of bytes written
+// Must be called after each tl_scm_host_ring_write(). Allows the host to read the written bytes, except the last
 // `incomplete` ones: they belong to a packet that is repeated if the destination changes before it is complete.
-void tl_scm_remote_publish_written_bytes(u32 incomplete);
-bool tl_scm_remote_publish_index();  // updates the index for the host; returns whether the host must be notified
+void tl_scm_host_ring_publish_bytes(u32 incomplete);
+bool tl_scm_host_ring_publish_index();  // updates the index for the host; returns whether the host must be notified
 struct HostRingIndices {
   u32 write, read;  // the firmware's index, and the latest known index of the host
 };
-HostRingIndices tl_scm_remote_indices();
-u32 tl_scm_remote_used();
-u32 tl_scm_remote_free();
+HostRingIndices tl_scm_host_ring_indices();
+u32 tl_scm_host_ring_used_bytes();
+u32 tl_scm_host_ring_free_bytes();
 // Returns whether there is enough room. If not, fetches the host's latest index once and checks again.
-bool tl_scm_remote_wait_space(u32 bytes);
+bool tl_scm_host_ring_has_space(u32 bytes);
 void tl_scm_dma_done();

@@ -17,14 +17,14 @@
 #include "sense/platform/timebase.h"
 
 tl_scm_errors tl_scm_link_errors;
-extern PacketRing tl_scm_bulk [[gnu::weak]];
+extern PacketRing tl_scm_bulk_ring [[gnu::weak]];
 
 namespace {
 constexpr u32 kMaxEndpoints = 10;
 
 alignas(u32) u8 urgent_space[16384], interrupt_space[4096], bulk_space[34816];
 constinit PacketRing urgent_packets(urgent_space), interrupt_packets(interrupt_space);
-constexpr PacketRing& bulk = tl_scm_bulk;
+constexpr PacketRing& bulk = tl_scm_bulk_ring;
 _ksq_lock writing;  // protects writing to `urgent_packets` and `bulk`
 _ksq_semaphore to_send;
 std::atomic<u32> host_wakes;
@@ -41,7 +41,8 @@ bool notifies_always;
 u64 last_notice;
 
 void log_transfer() {
-  tl_scm_xfer_log.records[tl_scm_xfer_log.next] = {tl_scm_remote_indices(), microseconds_now(), last_notice};
+  tl_scm_xfer_log.records[tl_scm_xfer_log.next] = {tl_scm_host_ring_indices(), microseconds_now(),
+                                                   last_notice};
   tl_scm_xfer_log.next = (tl_scm_xfer_log.next + 1) % std::size(tl_scm_xfer_log.records);
 }
 
@@ -84,7 +85,7 @@ void tl_scm_hal_send_dummy_pkt() {
   if (dock_fifo.free_bytes() == dock_fifo.max_transfer_size()) {
     if (dock_fifo_write(&dock_fifo, bytes, &length))
       KSQ_abort("%s: dock send failed", "tl_scm_hal_send_dummy_pkt");
-  } else if (fifo_ends_with_packet && tl_scm_remote_ring_is_used()) {
+  } else if (fifo_ends_with_packet && tl_scm_host_ring_is_used()) {
     transmit({bytes, length}, "%s: send failed, size[%d]");
   } else {
     return;
@@ -112,15 +113,15 @@ bool send_packets(PacketRing& ring) {
   u64 pause = kMinHostRingCheckPause;
   while (ring.used()) {
     auto part = ring.next(begun);
-    if (tl_scm_remote_ring_is_used() && tl_scm_remote_ring_is_replaced()) {
+    if (tl_scm_host_ring_is_used() && tl_scm_host_ring_is_replaced()) {
       // The host expects the answer to its request in the new ring already. This answer may be among the next bytes.
-      tl_scm_remote_publish_index();
+      tl_scm_host_ring_publish_index();
       tl_scm_select_packet_destination();
       begun = 0;
-    } else if (tl_scm_remote_ring_is_used()) {
-      if (const u32 written = tl_scm_remote_write(part)) {
+    } else if (tl_scm_host_ring_is_used()) {
+      if (const u32 written = tl_scm_host_ring_write(part)) {
         begun = ring.remove_packets(begun + written);
-        tl_scm_remote_publish_written_bytes(begun);
+        tl_scm_host_ring_publish_bytes(begun);
         pause = kMinHostRingCheckPause;
       } else {
         if (wait_for_space_in_host_ring(pause)) begun = 0;
@@ -147,8 +148,8 @@ void tl_scm_tx_main(void*) {
     const bool notifies_of_all = notifies_always;
     const bool is_urgent = send_packets(interrupt_packets) | send_packets(urgent_packets),
                had_bulk = send_packets(bulk);
-    const bool is_remote = (is_urgent || had_bulk) && tl_scm_remote_ring_is_used();
-    const bool is_full = is_remote && tl_scm_remote_publish_index();
+    const bool is_remote = (is_urgent || had_bulk) && tl_scm_host_ring_is_used();
+    const bool is_full = is_remote && tl_scm_host_ring_publish_index();
     const bool wakes = host_wakes.load() > 0;
     if (is_urgent || had_bulk) {
       on_data_sent_to_host();
@@ -239,7 +240,7 @@ void create_thread(const char* name, void (*entry)(void*), u32 stack_size, u32 p
 }  // namespace
 
 // A weak definition (see the declaration above): the second generation defines a larger ring, which replaces this one.
-constinit PacketRing tl_scm_bulk(bulk_space, kBulkSendThreshold);
+constinit PacketRing tl_scm_bulk_ring(bulk_space, kBulkSendThreshold);
 
 bool tl_scm_start() {
   if (dock_channel.start() != KSQ_ST_OK || dock_fifo.start(&dock_channel) != KSQ_ST_OK) return false;

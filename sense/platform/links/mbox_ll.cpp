@@ -35,7 +35,7 @@ bool are_valid_endpoints(std::span<const u32> endpoints) {
   return true;
 }
 
-bool restart_route() {
+bool restart_mailbox_route() {
   return _ksq_mbi_route_set_enabled(0, false) == KSQ_ST_OK &&
          _ksq_mbi_route_set_enabled(0, true) == KSQ_ST_OK;
 }
@@ -79,8 +79,8 @@ mbox_ll_endpoint* endpoint_for(u32 interface) {
 
 bool mbox_ll_init(const mbox_ll_config& config) {
   layer.config = config;
-  return are_valid_endpoints(config.endpoints) && restart_route() && create_endpoints(config.endpoints) &&
-         std::ranges::all_of(layer.endpoints, attach) &&
+  return are_valid_endpoints(config.endpoints) && restart_mailbox_route() &&
+         create_endpoints(config.endpoints) && std::ranges::all_of(layer.endpoints, attach) &&
          KSQ_thread_create(config.thread_name, mbox_ll_rx_thread, nullptr, nullptr, config.stack_size,
                            config.priority);
 }

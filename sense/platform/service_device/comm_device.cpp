@@ -24,18 +24,18 @@ IoStatus set_host_ring(const HostRingRequest& ring) {
   if (ring.zero) return IoStatus::bad_argument;
   constexpr u32 kSmallest = 16;  // the indices and a few words
   if (ring.size < kSmallest) return IoStatus::error;
-  tl_scm_remote_configure(ring.base, ring.size);
+  tl_scm_host_ring_configure(ring.base, ring.size);
   return prepare_host_memory() ? IoStatus::ok : IoStatus::error;
 }
 IoStatus get_host_ring(Writer& answer) {
-  const auto [base, size, threshold] = tl_scm_remote_location();
+  const auto [base, size, threshold] = tl_scm_host_ring_location();
   answer.write(base);
   answer.write(size);
   answer.write(threshold);
   return IoStatus::ok;
 }
 
-IoStatus force_dock_fifo(const u8& on) {
+IoStatus force_use_of_dock_fifo(const u8& on) {
   _comm_dock_ch_override = on;
   return IoStatus::ok;
 }
@@ -106,7 +106,7 @@ constexpr HidRequest kCommRequestTable[] = {
     {0x66, without_request_data(reads(_mbox_ll_log)), clears_if_confirmed<mbox_ll_stats_reset>()},
     {0x67, without_request_data(reads<read_counters>()), clears_if_confirmed<comm_counters_clear>()},
     {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr, kRequestLengthForSet},
-    {0x90, without_request_data(reads(_comm_dock_ch_override)), writes<force_dock_fifo>()},
+    {0x90, without_request_data(reads(_comm_dock_ch_override)), writes<force_use_of_dock_fifo>()},
     {0x91, reads<get_host_ring>(), writes<set_host_ring>()},
     {0x92, without_request_data(reads<tl_scm_notifications_are_enabled>()), writes<enable_notifications>()},
     {0x93, {}, writes<crash_other_processor>()},

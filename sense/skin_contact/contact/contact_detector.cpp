@@ -299,8 +299,8 @@ bool ContactDetector::second_photodiode_detects_no_skin(const ContactFrame& fram
 
 void ContactDetector::write_snapshot(Writer& to, bool with_flicker) const {
   constexpr u8 kZeros[42] = {};
-  enum Evaluation : u8 { kContinues = 1, kFailed = 2, kPassed = 3 };
-  u8 evaluation = kContinues;
+  enum Evaluation : u8 { kPending = 1, kFailed = 2, kPassed = 3 };
+  u8 evaluation = kPending;
   if (now_.result == kOnSkin) evaluation = kPassed;
   if (now_.result == kOffSkin) evaluation = kFailed;
   for (const u8 byte :

@@ -41,7 +41,7 @@ IoStatus handle_client_command(const ClientCommand& request) {
   }
   if (command > ClientCommand::start) return IoStatus::error;
   if (command == ClientCommand::start) {
-    if (!(agc_active_clients() >> client & 1)) return IoStatus::error;
+    if (!(agc_active_client_mask() >> client & 1)) return IoStatus::error;
     if (is_contact)
       contact_request_gain_tuning();
     else
@@ -53,7 +53,7 @@ IoStatus handle_client_command(const ClientCommand& request) {
     contact_keep_undecided_result(holds);
     agc_set_manual_adjustment(kContact, holds);
   } else {
-    contact_tune_only_on_request(holds);
+    contact_set_tuning_only_on_request(holds);
     for (const u8 check : {kLightCheck, kSecondLightCheck}) agc_set_manual_adjustment(check, holds);
   }
   return IoStatus::ok;

@@ -27,7 +27,7 @@ void contact_enable_modulation(bool on);  // switches to modulated light
 u8 contact_run_additional_check(const AlgorithmInput& input);
 // The host can request a new calibration of the additional check, or disable automatic calibrations.
 void contact_request_light_check_tuning();
-void contact_tune_only_on_request(bool on);
+void contact_set_tuning_only_on_request(bool on);
 void contact_fill_summary(ContactSummary& summary);  // adds the results of the additional check
 
 // The device's requests: first those of the generation, then those that both generations share.

@@ -92,7 +92,7 @@ class VandrelCycle {
   std::array<u8, kSampleCodeCount> counts_{};
   MissingDataCounter missing_;
 
-  struct RedFilter {
+  struct RedSignalFilter {
     float baseline = 0;
     std::array<float, kFilterTapCount> recent{};  // the newest first
   } red_filters_[kSampleCountPerColour];

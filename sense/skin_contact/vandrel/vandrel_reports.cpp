@@ -17,7 +17,7 @@ static_assert(sizeof(MotionReport) == 20);
 #pragma pack(pop)
 
 // Reports wake the host, except for debugging records and during the continuous measurement.
-u32 send_flags_for(const void* report) {
+u32 sending_flags_of(const void* report) {
   const u8 id = *static_cast<const u8*>(report);
   return vandrel_mode() == kVandrelMeasuringContinuously || id == 0x90 || id == 0x91 ? kSendImmediately
                                                                                      : kSendAndWakeHost;
@@ -25,12 +25,12 @@ u32 send_flags_for(const void* report) {
 }  // namespace
 
 u32 vandrel_report_send(const void* report, u32 length) {
-  return comm_iface_send(kVandrel, report, length, send_flags_for(report));
+  return comm_iface_send(kVandrel, report, length, sending_flags_of(report));
 }
 
 bool vandrel_send_episode_report(const void* report, u32 length) {
   static constinit StateReport state_report(kVandrel);
-  return state_report.send(report, length, send_flags_for(report));
+  return state_report.send(report, length, sending_flags_of(report));
 }
 
 u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length) {

@@ -67,7 +67,7 @@ void start_automatic_measurement(u64 time) {
 
 // If the host has set its own time, the frame's time is converted to it, because the host also specifies the times of
 // previous episodes in its own time.
-bool is_spacing_sufficient(u64 frame_time) {
+bool is_episode_spacing_sufficient(u64 frame_time) {
   const u64 time = optical_report_time(frame_time);
   const auto& [start_delay, after_last_but_one, after_anchor] = vandrel_settings.spacing;
   const auto& [last, last_but_one, anchor] = vandrel_settings.episodes;
@@ -95,7 +95,7 @@ void step(u64 time, bool has_result) {
             wrist_motion.movement() == WristMotion::kStill && wrist_motion.is_horizontal()
                 ? scheduler.still_windows + 1
                 : 0;
-      if (scheduler.still_windows >= kStillWindows && is_spacing_sufficient(time))
+      if (scheduler.still_windows >= kStillWindows && is_episode_spacing_sufficient(time))
         scheduler.next = kMeasuring;
       break;
     case kMeasuring:

@@ -62,13 +62,13 @@ constexpr HidRequest kRequestTableSharedWithController[] = {
     {0x42, {}, writes<stage_setting<&PendingSettings::image>>()},
     {0x62, {}, writes<stage_image_remap>()},
     {0x70, reads(touch_settings.rate.rate), writes<stage_rate_class>()},
-    {0x71, reads(touch_settings.mode.option), writes<stage_mode<u8, &ModeRecord::option>>()},
+    {0x71, reads(touch_settings.mode.option), writes<stage_mode_field<u8, &ModeRecord::option>>()},
     {0x75, reads(tulvo_trace_select), writes(tulvo_trace_select)},
     {0x90, {}, writes<stage_setting<&PendingSettings::processing>>()},
     {0x9A, reads(touch_state.memory.record.contacts.screening.options),
      writes(touch_state.memory.record.contacts.screening.options)},
     {0x9D, reads<swipe_start_edge>(), writes<stage_swipe_start_edge>()},
-    {0xA8, {}, writes<stage_mode<u8, &ModeRecord::hold>>()},
+    {0xA8, {}, writes<stage_mode_field<u8, &ModeRecord::hold>>()},
     {0xAC, reads(touch_settings.forwarding), writes<stage_setting<&PendingSettings::forwarding>>()},
     {0xBF, reads<touch_mode_words>(), writes<stage_touch_mode_words>()},
     {0xC8, reads(touch_settings.changes), writes<stage_report_reasons>()},
@@ -77,7 +77,7 @@ constexpr HidRequests kRequestsSharedWithController{kRequestTableSharedWithContr
 
 // The host records touches and plays them back. For that, it reads and writes, in several pieces, the record from which
 // the firmware calculates contacts.
-constexpr u8 kStateBlobId = 2, kStateBlobKind = 0x12;
+constexpr u8 kContactStateBlobId = 2, kContactStateBlobKind = 0x12;
 std::span<u8> contact_state_bytes() {
   return {reinterpret_cast<u8*>(&touch_state.memory.record), sizeof touch_state.memory.record};
 }
@@ -90,7 +90,7 @@ void send_contact_state() {
         offset, std::min<std::size_t>(kPiece, contact_state_bytes().size() - offset));
     std::memcpy(piece, &offset, sizeof offset);
     std::ranges::copy(part, piece + sizeof offset);
-    tulvo_report_blob_chunk(kStateBlobId, kStateBlobKind,
+    tulvo_report_blob_chunk(kContactStateBlobId, kContactStateBlobKind,
                             std::span(piece).first(sizeof offset + part.size()));
   }
 }
@@ -103,8 +103,9 @@ bool restore_state(std::span<const u8> data, IoStatus& status) {
   if (data.size() < kHead || data[3] > kLastBlob) return false;
   const auto content = data.subspan(kHead);
   const std::size_t offset = data[4] | data[5] << 8u;
-  if (data[3] == kStateBlobId) {
-    if (data[2] != kStateBlobKind || offset + content.size() > contact_state_bytes().size()) return false;
+  if (data[3] == kContactStateBlobId) {
+    if (data[2] != kContactStateBlobKind || offset + content.size() > contact_state_bytes().size())
+      return false;
     const LockGuard guard(touch_state_lock);
     std::ranges::copy(content, contact_state_bytes().begin() + static_cast<std::ptrdiff_t>(offset));
     repair_touch_record(touch_state.memory.record);

@@ -171,7 +171,7 @@ void count_bad_event(LinkEvent fault) {
 
 void handle_event(const CleanGlassPacket& event) {
   if (event.checksum != event.expected_checksum()) {
-    count_bad_event(kBadEvent);
+    count_bad_event(kBadEventChecksum);
     return;
   }
   bad_events = 0;

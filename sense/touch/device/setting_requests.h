@@ -29,7 +29,7 @@ inline IoStatus read_position_override(Writer& answer) {
 }
 
 template <typename T, T ModeRecord::*field>
-IoStatus stage_mode(const T& value) {
+IoStatus stage_mode_field(const T& value) {
   ModeRecord mode = staged.mode.newest(touch_settings.mode);
   mode.*field = value;
   return tulvo_stage_mode_record(mode) ? IoStatus::ok : IoStatus::not_permitted;

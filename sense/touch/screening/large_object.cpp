@@ -93,7 +93,7 @@ void replace_contacts(const LargeObject& object, TouchContacts& contacts) {
 }
 
 // Returns whether the object is still in its first frames, in which it looks like contacts.
-bool is_in_first_frames(const ScreeningFrame& frame, u8 frames) {
+bool is_object_in_first_frames(const ScreeningFrame& frame, u8 frames) {
   return frames && frames < frame.frames_until_large;
 }
 }  // namespace
@@ -110,12 +110,12 @@ void update_large_object(const ScreeningFrame& frame, const TouchImage& image, T
     record.large_frames = 0;
     record.large_duration = 0;
   }
-  const bool has_reset = was_present || is_in_first_frames(frame, record.large_frames);
+  const bool has_reset = was_present || is_object_in_first_frames(frame, record.large_frames);
   if (has_reset)
     tulvo_tracks_reset(contacts);
   else
     contacts.previous_flags = 0;
-  object.is_confirmed = record.large_frames && !is_in_first_frames(frame, record.large_frames);
+  object.is_confirmed = record.large_frames && !is_object_in_first_frames(frame, record.large_frames);
   if (object.is_confirmed) {
     contacts.flags |= kLargeObject;
     record.large_time = frame.now();

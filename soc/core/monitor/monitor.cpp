@@ -54,7 +54,7 @@ static void update_virtual_interrupts() {
   shared.serror = 0;
 }
 
-static void report_exit(ExitKind kind) {
+static void report_exit(CoreExitKind kind) {
   shared.kind = kind;
   shared.now = now;
   wait_for_resume();
@@ -71,7 +71,7 @@ static void report_exit(ExitKind kind) {
   now = shared.time;
 }
 
-static void report_cache_exit(ExitKind kind) {
+static void report_cache_exit(CoreExitKind kind) {
   shared.system_control = READ_SYSTEM_REGISTER(sctlr_el1);
   shared.translation_control = READ_SYSTEM_REGISTER(tcr_el1);
   shared.memory_attributes = READ_SYSTEM_REGISTER(mair_el1);
@@ -89,7 +89,7 @@ static void skip_instruction() { WRITE_SYSTEM_REGISTER(elr_el2, READ_SYSTEM_REGI
 
 // Counts an instruction that the monitor has executed itself.
 static void count_instruction() {
-  if (++now == shared.deadline) report_exit(ExitKind::deadline);
+  if (++now == shared.deadline) report_exit(CoreExitKind::deadline);
 }
 
 static u64 faulting_address() {
@@ -109,13 +109,13 @@ static void report_page_access(u64 syndrome) {
   shared.address = faulting_address();
   shared.virtual_address = READ_SYSTEM_REGISTER(far_el2);
   shared.value = syndrome;
-  report_cache_exit(ExitKind::page_access);
+  report_cache_exit(CoreExitKind::page_access);
 }
 
 static void fault(u64 syndrome) {
   shared.address = faulting_address();
   shared.value = syndrome;
-  report_exit(ExitKind::fault);
+  report_exit(CoreExitKind::fault);
 }
 
 union AccessSyndrome {
@@ -138,7 +138,7 @@ static void handle_device_access(u64 syndrome) {
   shared.address = faulting_address();
   shared.width = width;
   shared.value = get(access.number) << unused >> unused;
-  report_exit(access.is_write ? ExitKind::device_write : ExitKind::device_read);
+  report_exit(access.is_write ? CoreExitKind::device_write : CoreExitKind::device_read);
   if (access.is_write) return;
   const u64 top = shared.result << unused;
   const u64 value = access.is_signed ? u64(s64(top) >> unused) : top >> unused;
@@ -176,7 +176,7 @@ static bool handle_cache_instruction(u64 value) {
     default:
       if ((shared.address & kKind) != kOperation) return false;
   }
-  report_cache_exit(ExitKind::cache_maintenance);
+  report_cache_exit(CoreExitKind::cache_maintenance);
   // Firmware maintains the whole cache with a loop over its sets and ways. The PC has already done this for the loop's
   // first instruction, so the others need not be trapped.
   if ((shared.address & kAllBySet) == kBySet)
@@ -196,7 +196,7 @@ static void handle_system_register_access(u64 syndrome) {
   if (shared.has_cache && !read && handle_cache_instruction(get(reg))) return;
   shared.width = read ? 0 : 8;
   shared.value = get(reg);
-  report_exit(ExitKind::system_register);
+  report_exit(CoreExitKind::system_register);
   if (read) set(reg, shared.result);
 }
 
@@ -213,7 +213,7 @@ static void wait() {
   skip_instruction();
   ++now;
   shared.serror = (READ_SYSTEM_REGISTER(hcr_el2) & kAbortPendingBit) != 0;
-  report_exit(ExitKind::wait);
+  report_exit(CoreExitKind::wait);
 }
 
 // Core::replace_unsupported_instructions() has replaced `wfi` instructions by secure-monitor calls, because the
@@ -266,7 +266,7 @@ static void handle_deadline(bool interrupted) {
     acknowledge_interrupt();
   else if (READ_SYSTEM_REGISTER(esr_el2) >> 26 == kHypervisorCall)
     WRITE_SYSTEM_REGISTER(elr_el2, READ_SYSTEM_REGISTER(elr_el2) - 4);
-  report_exit(ExitKind::deadline);
+  report_exit(CoreExitKind::deadline);
 }
 
 // Reports to the PC how far the firmware has come.
@@ -274,7 +274,7 @@ static void handle_doorbell() {
   acknowledge_interrupt();
   clear_doorbell();
   store_core_state();
-  report_exit(ExitKind::doorbell);
+  report_exit(CoreExitKind::doorbell);
 }
 
 extern "C" void leave_monitor(u64 interrupted) {
@@ -299,7 +299,7 @@ extern "C" void leave_monitor(u64 interrupted) {
 
 extern "C" void monitor_main() {
   enable_interrupts();
-  report_exit(ExitKind::started);
+  report_exit(CoreExitKind::started);
   configure_core();
   reset_core();
   update_virtual_interrupts();

@@ -166,7 +166,7 @@ TEST_F(Amplifier, RunsStoredSequences) {
   EXPECT_EQ(read(0x1000'00C0, 3), std::vector(words.begin(), words.begin() + 3));
   EXPECT_EQ(chip.get(kSequenceStart), 0x140u);
   EXPECT_EQ(chip.get(kTrigger), 0x30u | 1 << 19 | 1 << 20 | 0x40 << 22);
-  EXPECT_EQ(chip.sequence_count(), 1u);
+  EXPECT_EQ(chip.run_sequence_count(), 1u);
   EXPECT_TRUE(can_tap());
 
   // Before the host sleeps, the amplifier is switched off. It loses its factory data and gets it again when the host
@@ -223,10 +223,10 @@ TEST_F(Amplifier, RecoversFromAFailureInAnyStep) {
 TEST_F(Amplifier, RecoversAfterItsBusHung) {
   for (const u32 before : {'idle', 'pwrd'}) {
     ASSERT_EQ(haptics.power(before), IoStatus::ok);
-    machine.board.command_bus.hold_clock(true);
+    machine.board.command_bus.hold_clock_low(true);
     EXPECT_NE(haptics.power(before == 'idle' ? 'pwrd' : 'idle'), IoStatus::ok);
     EXPECT_EQ(number('aohp', kChainState), 'idle');
-    machine.board.command_bus.hold_clock(false);
+    machine.board.command_bus.hold_clock_low(false);
     run(soc::kSecond);
     EXPECT_FALSE(is_on());
     EXPECT_TRUE(can_tap());
@@ -237,7 +237,7 @@ TEST_F(Amplifier, DoesNotDisturbRecordingsWhenItsBusHangs) {
   host::HubAudio listener(machine.driver);
   ASSERT_EQ(listener.power('lpai', 'runn'), IoStatus::ok);
   run(100 * soc::kMillisecond);
-  machine.board.command_bus.hold_clock(true);
+  machine.board.command_bus.hold_clock_low(true);
   for (int i = 0; i < 5; ++i) {
     EXPECT_NE(haptics.power('pwrd'), IoStatus::ok);
     run(i * 30 * soc::kMillisecond);

@@ -10,7 +10,7 @@ namespace {
 constexpr mca::StreamMasterClock kMasterClock{
     .clock = 'mck1', .source = 'plla', .pins = 0, .frequency = 24'000'000};
 constexpr mca::StreamClock kClock{.generator = 'ckg1', .source = 0, .divisor = 2, .pins = 2};
-constexpr mca::StreamFrames kFrames{
+constexpr mca::StreamFrameFormat kFrames{
     .generator = 'syn1', .source = 'ckg1', .flags = {1, 1}, .phases = {1, 249}};
 constexpr mca::StreamUnit kUnits[] = {
     {.unit = 'mc1a', .transmits = true, .pins = 2, .bits = 24, .channels = 3},

@@ -66,7 +66,7 @@ TEST_F(SoundExposure, ReportsWhetherItIsConfiguredOrMeasuring) {
   EXPECT_EQ(service.get(kExposureConfiguration).data, host::join(bytes_of(ExposureConfiguration{})));
   EXPECT_EQ(get(kExposureState), 'cnfg');
   EXPECT_EQ(get<float>(kCalibration), 120);
-  EXPECT_EQ(get(kMicrophoneStartTime), 50u);
+  EXPECT_EQ(get(kMicrophoneStartupDuration), 50u);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(service.command(kStartMeasuring).status, IoStatus::ok);
   EXPECT_EQ(get(kExposureState), 'runn');
   EXPECT_EQ(configure({}), IoStatus::busy);

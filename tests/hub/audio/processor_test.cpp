@@ -97,7 +97,7 @@ TEST(AudioProcessor, CountsItsFailures) {
 }
 
 TEST(AudioProcessor, HostCanReadAndChangeItsFirmware) {
-  enum Property : u32 { kImage = 200, kMaxSize, kSize, kChecksum };
+  enum Property : u32 { kImage = 200, kMaxFirmwareSize, kSize, kChecksum };
   Playing it;
   it.load_firmware();
   const host::HubMessageData image = host::audio_processor_firmware();
@@ -109,7 +109,7 @@ TEST(AudioProcessor, HostCanReadAndChangeItsFirmware) {
     const Write request{.address = address, .value = value};
     return it.audio.command(NodeCommand::access_register, {}, bytes_of(request)).status;
   };
-  EXPECT_EQ(it.number('lpfw', kMaxSize), 46'832u);
+  EXPECT_EQ(it.number('lpfw', kMaxFirmwareSize), 46'832u);
   EXPECT_EQ(it.number('lpfw', kSize), image.size());
   const u32 checksum = it.number('lpfw', kChecksum), first = Reader(image).read<u32>();
   EXPECT_EQ(write(0, ~first), IoStatus::ok);

@@ -27,7 +27,7 @@ struct Diagnostics : testing::Test {
     session.run_for(soc::kMillisecond);
     std::vector<u32> words;
     for (const auto& record : machine.log.trace) {
-      TraceWords piece{};
+      TraceWordRecord piece{};
       std::memcpy(&piece, record.data(), std::min(record.size(), sizeof piece));
       for (u32 i = 0; piece.type == kTraceWordsRecord && i < piece.count; ++i)
         words.push_back(piece.words[i]);

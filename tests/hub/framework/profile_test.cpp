@@ -81,9 +81,10 @@ TEST_F(Profile, CanWriteToAQueueInTheHostsMemory) {
   auto& queue = memory.at<ProfileRecordQueue>();
   queue.size = 1 << 20;
   const ProfileQueueLocation place{1, 4096, memory.address};
-  EXPECT_EQ(profile.set(kProfileQueue, place), IoStatus::error) << "it says that it is larger than it is";
+  EXPECT_EQ(profile.set(kProfileRecordQueue, place), IoStatus::error)
+      << "it says that it is larger than it is";
   queue.size = kSize;
-  EXPECT_EQ(profile.set(kProfileQueue, place), IoStatus::ok);
+  EXPECT_EQ(profile.set(kProfileRecordQueue, place), IoStatus::ok);
   std::vector<u32> sequences;
   const auto read = [&] {
     for (; queue.read != queue.written; queue.read = (queue.read + u32{sizeof(ProfileRecord)}) % kSize)
@@ -110,7 +111,7 @@ TEST_F(Profile, HostCanReplaceTheRecordQueueByAShorterOne) {
     const host::Buffer memory = session.memory.allocate(4096);
     auto& queue = memory.at<ProfileRecordQueue>();
     queue.size = slots * u32{sizeof(ProfileRecord)};
-    EXPECT_EQ(profile.set(kProfileQueue, ProfileQueueLocation{1, 4096, memory.address}), IoStatus::ok);
+    EXPECT_EQ(profile.set(kProfileRecordQueue, ProfileQueueLocation{1, 4096, memory.address}), IoStatus::ok);
     mark(slots / 2);
     session.run_for(soc::kMillisecond);
     EXPECT_EQ(queue.written, queue.size / 2);

@@ -51,7 +51,7 @@ TEST_F(SensingCoprocessor, HubPowersTheDmaOnAndOffOnRequest) {
   const auto now = [&] { return machine.chip.ticks() / 24; };
   const auto turn = [&](bool on) {
     const DmaEnableRequest request{.time = now(), .unused = 0, .on = on};
-    return Reader(sensing.comm.command(kSwitchDmaCommandCode, bytes_of(request)).data)
+    return Reader(sensing.comm.command(kEnableDmaCommandCode, bytes_of(request)).data)
         .read<DmaEnableRequest>();
   };
   const DmaEnableRequest on = turn(true);
@@ -63,9 +63,9 @@ TEST_F(SensingCoprocessor, HubPowersTheDmaOnAndOffOnRequest) {
   EXPECT_EQ(statistics.users, 0u);
   EXPECT_EQ(Reader(sensing.comm.get(kMaxSize).data).read<u64>(),
             std::max(on.unused - on.time, off.unused - off.time));
-  EXPECT_EQ(sensing.comm.command(kSwitchDmaCommandCode, bytes_of(u64{1})).status, IoStatus::bad_argument);
+  EXPECT_EQ(sensing.comm.command(kEnableDmaCommandCode, bytes_of(u64{1})).status, IoStatus::bad_argument);
   const DmaEnableRequest early{.time = now() + 1000, .unused = 0, .on = true};
-  EXPECT_EQ(sensing.comm.command(kSwitchDmaCommandCode, bytes_of(early)).status, IoStatus::ok);
+  EXPECT_EQ(sensing.comm.command(kEnableDmaCommandCode, bytes_of(early)).status, IoStatus::ok);
   EXPECT_LT(Reader(sensing.comm.get(kMaxSize).data).read<u64>(), 50u) << "its clock is a little ahead";
 }
 
@@ -76,7 +76,7 @@ TEST_F(SensingCoprocessor, HostCannotPowerOffTheDmaWhileTheCoprocessorNeedsIt) {
   host::HubService& application = machine.driver.service("HMXApp");
   const auto votes = [&] { return Reader(application.get(kStatistics).data).read<DmaStatistics>().sensing; };
   EXPECT_EQ(application.set(kTestOff, u8{1}), IoStatus::bad_argument);
-  EXPECT_EQ(sensing.comm.command(kSwitchDmaCommandCode, bytes_of(DmaEnableRequest{.on = true})).status,
+  EXPECT_EQ(sensing.comm.command(kEnableDmaCommandCode, bytes_of(DmaEnableRequest{.on = true})).status,
             IoStatus::ok);
   EXPECT_EQ(application.set(kTestOff, u8{1}), IoStatus::bad_argument);
   EXPECT_EQ(application.set(kTestOn, u8{1}), IoStatus::ok);
@@ -90,7 +90,7 @@ TEST_F(SensingCoprocessor, HostCannotPowerOffTheDmaWhileTheCoprocessorNeedsIt) {
 TEST_F(SensingCoprocessor, ARestartCancelsItsRequests) {
   constexpr u32 kStatistics = 215;
   EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::ok);
-  EXPECT_EQ(sensing.comm.command(kSwitchDmaCommandCode, bytes_of(DmaEnableRequest{.on = true})).status,
+  EXPECT_EQ(sensing.comm.command(kEnableDmaCommandCode, bytes_of(DmaEnableRequest{.on = true})).status,
             IoStatus::ok);
   sensing.start();
   sensing.motion.reports.clear();

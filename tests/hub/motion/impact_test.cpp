@@ -40,7 +40,7 @@ TEST(Impact, IsReportedWithTheDataBeforeIt) {
   for (const TesselRecord& record : host::reports_of<TesselRecord>(motion)) {
     counts[record.stream] += record.count;
     if (record.stream != TesselRecord::kAcceleration) continue;
-    CollectedVector entry;
+    TesselVectorSample entry;
     std::memcpy(&entry, record.data, sizeof entry);
     first = std::min(first, u64{entry.time});
   }
@@ -105,7 +105,7 @@ TEST(Impact, IsRecordedCompletelyWhileTheHostSleeps) {
     if (record.stream == TesselRecord::kTrigger)
       std::memcpy(&triggers.emplace_back(), record.data, sizeof triggers[0]);
     for (u32 i = 0; record.stream == TesselRecord::kFastAcceleration && i < record.count; ++i) {
-      CollectedVector entry;
+      TesselVectorSample entry;
       std::memcpy(&entry, record.data + i * sizeof entry, sizeof entry);
       times.push_back(entry.time);
     }

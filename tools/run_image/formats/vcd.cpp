@@ -4,7 +4,7 @@
 
 #include "host/text.h"
 
-void ValueChanges::write(const std::filesystem::path& file) const {
+void ValueChangeDump::write(const std::filesystem::path& file) const {
   std::map<std::string, std::string> marks;  // short identifiers of the signals in the file
   for (const auto& [time, change] : changes_)
     marks.try_emplace(change.first, host::print("s%zu", marks.size()));

@@ -7,7 +7,7 @@
 
 #include "soc/core/time.h"
 
-class ValueChanges {
+class ValueChangeDump {
  public:
   void set(const std::string& line, soc::Time time, bool level) { changes_.insert({time, {line, level}}); }
   void write(const std::filesystem::path& file) const;

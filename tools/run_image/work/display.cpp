@@ -10,7 +10,7 @@ void paint_all_colours(const host::Surface& surface) {
 }
 }  // namespace
 
-void measure_display_costs() {
+void measure_display_instruction_costs() {
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.boot();

@@ -1,7 +1,7 @@
 #include "host/gpu/machine.h"
 #include "tools/run_image/work/work.h"
 
-void measure_gpu_costs() {
+void measure_gpu_instruction_costs() {
   using soc::kMicrosecond;
   host::GpuMachine machine;
   machine.session.boot();

@@ -2,7 +2,7 @@
 #include "tools/run_image/work/work.h"
 
 // Measures the work while the host sleeps, which is a watch's most frequent state.
-void measure_hub_costs() {
+void measure_hub_instruction_costs() {
   using soc::kSecond;
   host::HubMachine machine;
   machine.session.boot();

@@ -2,7 +2,7 @@
 #include "host/neural/program.h"
 #include "tools/run_image/work/work.h"
 
-void measure_neural_costs() {
+void measure_neural_instruction_costs() {
   host::NeuralMachine machine;
   machine.session.boot();
   const host::NeuralProgram content(machine.session.memory, 12);

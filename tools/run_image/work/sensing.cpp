@@ -57,7 +57,7 @@ void touch(const char* image, InstructionCostTable& costs) {
 }
 }  // namespace
 
-void measure_sensing_costs() {
+void measure_sensing_instruction_costs() {
   for (const char* const image : {"sensefw_wx72", "sensefw_wx74"}) {
     InstructionCostTable costs(image);
     touch(image, costs);

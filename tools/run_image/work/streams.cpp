@@ -1,7 +1,7 @@
 #include "host/dmashim/machine.h"
 #include "tools/run_image/work/work.h"
 
-void measure_stream_costs() {
+void measure_stream_instruction_costs() {
   constexpr u32 kAudioShim = 2, kOut = 42, kBuffers = 20;
   host::ShimMachine machine;
   machine.session.boot();

@@ -22,7 +22,8 @@ void InstructionCostTable::measure_idle(const char* what, host::Machine& machine
 
 void show_firmware_instruction_costs() {
   std::cout << "what the images' work costs, where an access to a register counts as an instruction, too\n";
-  for (void (*const count)() : {measure_hub_costs, measure_sensing_costs, measure_display_costs,
-                                measure_gpu_costs, measure_neural_costs, measure_stream_costs})
+  for (void (*const count)() :
+       {measure_hub_instruction_costs, measure_sensing_instruction_costs, measure_display_instruction_costs,
+        measure_gpu_instruction_costs, measure_neural_instruction_costs, measure_stream_instruction_costs})
     count();
 }

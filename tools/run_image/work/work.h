@@ -18,10 +18,10 @@ class InstructionCostTable {
   host::TableRows rows_;
 };
 
-void measure_hub_costs();
-void measure_sensing_costs();
-void measure_display_costs();
-void measure_gpu_costs();
-void measure_neural_costs();
-void measure_stream_costs();
+void measure_hub_instruction_costs();
+void measure_sensing_instruction_costs();
+void measure_display_instruction_costs();
+void measure_gpu_instruction_costs();
+void measure_neural_instruction_costs();
+void measure_stream_instruction_costs();
 void show_firmware_instruction_costs();

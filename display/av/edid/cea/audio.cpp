@@ -43,9 +43,9 @@ void add_audio_formats(ZLKArray& to, u32 code, u32 rate, u8 details, u32 channel
 }  // namespace
 
 void cea::parse_audio(PYXAVSink& sink, Data data) {
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA v3 Audio Data Block (ADB)");
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "Processing CEA v3 Audio Data Block (ADB)");
   for (; data.size() >= 3; data = data.subspan(3)) {
-    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "%02x %02x %02x", data[0], data[1], data[2]);
+    SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "%02x %02x %02x", data[0], data[1], data[2]);
     const auto elements = ZLKArray::create();
     for (u32 i = std::size(kSampleRates); i-- > 0;)
       if (data[1] >> i & 1)
@@ -55,7 +55,8 @@ void cea::parse_audio(PYXAVSink& sink, Data data) {
 }
 
 void cea::parse_speakers(PYXAVSink& sink, Data data) {
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA v3 Speaker Allocation Data Block (SADB)");
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3",
+              "Processing CEA v3 Speaker Allocation Data Block (SADB)");
   if (!data.empty()) sink.data.speakers |= data[0];
   if (data.size() >= 2) sink.data.speakers |= data[1] << 8;
 }

@@ -20,7 +20,7 @@ u32 pq_to_luminance(double signal) {  // converts a signal by the PQ curve of HD
 bool supports_info_frame(PYXAVSink& sink, u64 frame) {
   if (sink.isInfoFrameSupported(frame)) return true;
   SINK_DETAIL(
-      sink, kAvElements, "processEDIDCEA3VSVDB",
+      sink, kAvSinkElements, "processEDIDCEA3VSVDB",
       frame == kDolbyHdmiInfoFrameId ? "H14b Dolby VSIF Not Supported." : "Dolby VSIF Not Supported.");
   return false;
 }
@@ -141,7 +141,7 @@ void cea::parse_dolby_vision(PYXAVSink& sink, Data data) {
                    {7, "Ignoring short DolbyVision VSVDB (Version 2).", parse_dolby_vision_v2}};
   if (data.empty()) return;
   const u32 version = data[0] >> 5;
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3VSVDB", "Processing DolbyVision VSVDB (Version %u)",
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3VSVDB", "Processing DolbyVision VSVDB (Version %u)",
               version);
   if (version >= std::size(kVersions)) {
     SINK_LOG(sink, kAvWarning, "processEDIDCEA3VSVDB",
@@ -155,7 +155,7 @@ void cea::parse_dolby_vision(PYXAVSink& sink, Data data) {
   if (!kVersions[version].read(sink, data)) return;
   const DolbyVision& its = sink.data.dolby;
   publish(sink.attributes, its);
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3VSVDB",
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3VSVDB",
               "DolbyVision version=%d 4k60=%d yuv422=%d dimming=%d dmvers=%d.%d dolbyvsif=%d colorimetry=%s "
               "colorDepthMask=0x%08X, colorEncodingMask=0x%08x",
               version, its.supports_2160p60, its.has_422, its.dims_globally, its.version >> 4,

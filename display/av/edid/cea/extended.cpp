@@ -9,7 +9,8 @@ namespace {
 using cea::Data;
 
 void parse_video_capability(PYXAVSink& sink, Data data) {
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA v3 Video Capability Data Block (VCDB)");
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3",
+              "Processing CEA v3 Video Capability Data Block (VCDB)");
   SinkDescription& its = sink.data;
   its.selects_ycc_range = data[1] & 0x80;
   its.selects_rgb_range = data[1] & 0x40;
@@ -21,11 +22,11 @@ void parse_video_capability(PYXAVSink& sink, Data data) {
 void parse_vendor_video(PYXAVSink& sink, Data data) {
   const Data vendor = data.subspan(1);
   SINK_DETAIL(
-      sink, kAvElements, "processEDIDCEA3",
+      sink, kAvSinkElements, "processEDIDCEA3",
       "Processing CEA v3 Vendor-Specific Video Data Block (VSVDB). IEEE OUI=%02X-%02X-%02X, length=%d",
       vendor[2], vendor[1], vendor[0], static_cast<int>(data.size()));
   if (cea::vendor_id(vendor) != cea::kDolbyVendorId) {
-    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSVDB with unknown OUI %02X-%02X-%02X",
+    SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "Ignoring VSVDB with unknown OUI %02X-%02X-%02X",
                 vendor[2], vendor[1], vendor[0]);
     return;
   }
@@ -38,13 +39,13 @@ void parse_vendor_video(PYXAVSink& sink, Data data) {
 void parse_colorimetry(PYXAVSink& sink, Data data) {
   constexpr u32 kOfBits[] = {kXvYcc601, kXvYcc709,          kSYcc601,   kAdobeYcc601,
                              kAdobeRgb, kBt2020ConstantYcc, kBt2020Ycc, kBt2020Rgb};
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA v3 Colorimetry Data Block. length=%u",
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "Processing CEA v3 Colorimetry Data Block. length=%u",
               static_cast<u32>(data.size()));
   u32& colorimetries = sink.data.cea.colorimetries;
   for (u32 i = 0; i < std::size(kOfBits); ++i) {
     if (!(data[1] >> i & 1)) continue;
     if (kOfBits[i] == kXvYcc601 || kOfBits[i] == kXvYcc709)
-      SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "ignoring %s capability (not supported)",
+      SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "ignoring %s capability (not supported)",
                   PYXAV::colorimetry_name(kOfBits[i]));
     else
       colorimetries |= 1u << kOfBits[i];
@@ -82,10 +83,10 @@ void parse_luminances(PYXAVSink& sink, Data data) {
 }
 
 void parse_hdr(PYXAVSink& sink, Data data) {
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3",
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3",
               "Processing CEA v3 HDR Static Metadata Data Block. length=%u", static_cast<u32>(data.size()));
   if (!sink.isInfoFrameSupported(kDynamicRangeInfoFrameId)) {
-    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "DRM InfoFrame Not Supported.");
+    SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "DRM InfoFrame Not Supported.");
     return;
   }
   ZLKDictionary* const to = sink.attributes.display.get();
@@ -110,11 +111,11 @@ void allow_ycbcr420(SinkDescription& data) {
 void parse_vendor_audio(PYXAVSink& sink, Data data) {
   const Data vendor = data.subspan(1);
   SINK_DETAIL(
-      sink, kAvElements, "processEDIDCEA3",
+      sink, kAvSinkElements, "processEDIDCEA3",
       "Processing CEA v3 Vendor-Specific Audio Data Block (VSADB). IEEE OUI=%02X-%02X-%02X, length=%d",
       vendor[2], vendor[1], vendor[0], static_cast<int>(data.size()));
   if (cea::vendor_id(vendor) != cea::kDolbyVendorId) {
-    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSADB with unknown OUI %02X-%02X-%02X",
+    SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "Ignoring VSADB with unknown OUI %02X-%02X-%02X",
                 vendor[2], vendor[1], vendor[0]);
     return;
   }
@@ -153,7 +154,7 @@ void cea::parse_extended_block(PYXAVSink& sink, Data data, Ycbcr420Timings& ycbc
   };
   if (data.empty()) return;
   const u8 tag = data[0];
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA v3 Extended Tag %u. length=%u", tag,
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "Processing CEA v3 Extended Tag %u. length=%u", tag,
               static_cast<u32>(data.size()));
   constexpr struct {
     u8 tag;
@@ -175,7 +176,7 @@ void cea::parse_extended_block(PYXAVSink& sink, Data data, Ycbcr420Timings& ycbc
     return;
   }
   if (tag == kYcbcr420Map) {
-    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3",
+    SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3",
                 "Processing CEA v3 YCbCr 4:2:0 Capability Map Data Block (Y420CMDB)");
     allow_ycbcr420(sink.data);
     ycbcr420 = {true, data.subspan(1)};

@@ -29,7 +29,7 @@ class DataBlockReader {
 
  private:
   void read(u32 tag, Data data) {
-    if (sink_.log.logs_details(kAvElements))
+    if (sink_.log.logs_details(kAvSinkElements))
       __PYXAVLogMessage(sink_.port.object(), "processEDIDCEA3", data.data(), data.size(),
                         "Processing CEA v3 Data Block type %d, data[%u]", tag, static_cast<u32>(data.size()));
     switch (tag) {
@@ -48,7 +48,7 @@ class DataBlockReader {
     }
   }
   void defer(Data codes) {
-    SINK_DETAIL(sink_, kAvElements, "processEDIDCEA3", "Deferring processing of CEA v3 Video Data Block");
+    SINK_DETAIL(sink_, kAvSinkElements, "processEDIDCEA3", "Deferring processing of CEA v3 Video Data Block");
     const auto free = std::ranges::find_if(timings_, [](Data its) { return its.empty(); });
     if (free != timings_.end()) *free = codes;
   }
@@ -66,11 +66,11 @@ void apply_display_quirks(PYXAVSink& sink) {
   const SinkAttributes& its = sink.attributes;
   const bool is_fast = its.matchesSinkProduct("BNQ", 0x802D) || its.matchesSinkProduct("BNQ", 0x8030);
   if (is_fast && !data.has_hdmi_forum_block) {
-    SINK_DETAIL(sink, kAvElements, "overrideEDIDCEA3VendorSpecific", "Override HF-VSDB");
+    SINK_DETAIL(sink, kAvSinkElements, "overrideEDIDCEA3VendorSpecific", "Override HF-VSDB");
     cea::processEDIDCEA3HFVSDB(sink, kFastHdmi);
   }
   if (is_fast || its.matchesSinkProduct("SAM", 0x0F1C)) {
-    SINK_DETAIL(sink, kAvElements, "overrideEDIDCEA3VendorSpecific",
+    SINK_DETAIL(sink, kAvSinkElements, "overrideEDIDCEA3VendorSpecific",
                 "Override max TMDS clock to 0x44 (340MHz) in H14b-VSDB");
     data.limits.tmds_clock = kHighestOfHdmi;
   }
@@ -81,7 +81,7 @@ void apply_display_quirks(PYXAVSink& sink) {
 
 void parse_descriptors(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kMin = 4, kEnd = 127, kTelevision = 2;
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA1", "Processing CEA Extension v1");
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA1", "Processing CEA Extension v1");
   if (block[2] < kMin) return;
   for (u32 at = block[2]; at + EdidDescriptor::extent <= kEnd; at += EdidDescriptor::extent)
     processEDIDDetailed(sink, EdidDescriptor(block.data() + at, EdidDescriptor::extent), kTelevision, false);
@@ -89,7 +89,7 @@ void parse_descriptors(PYXAVSink& sink, EdidBlock block) {
 
 void parse_extension_flags(PYXAVSink& sink, u8 flags) {
   constexpr u32 kShowsBorders = 2;
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA2", "Processing CEA Extension v2: detailedFlags=0x%08x",
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA2", "Processing CEA Extension v2: detailedFlags=0x%08x",
               flags);
   SinkDescription& data = sink.data;
   data.native_timings = flags & 0x0F;
@@ -108,7 +108,7 @@ void parse_extension_flags(PYXAVSink& sink, u8 flags) {
 
 void parse_data_blocks(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kFirst = 4;
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA Extension v3");
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "Processing CEA Extension v3");
   const u32 end = block[2];
   if (end <= kFirst || end > block.size()) return;
   DataBlockReader blocks(sink);
@@ -123,7 +123,7 @@ void processEDIDCEA(PYXAVSink& sink, EdidBlock block) {
   SinkDescription& data = sink.data;
   ++data.cea_extensions;
   if (data.sink_type != kAvDisplayPort) data.base.scan = data.cea.scan = kCutsBorders;
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA", "Processing CEA Extension");
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA", "Processing CEA Extension");
   const u8 revision = block[1];
   if (revision == 0 || revision > 3) return;
   if (revision == 3) parse_data_blocks(sink, block);

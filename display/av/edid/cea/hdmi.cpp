@@ -49,7 +49,7 @@ void add_hdmi_vic_timings(PYXAVSink& sink, cea::Data codes) {
       continue;
     }
     const u32 own = kTelevisionCodes[code - 1];
-    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "H14b-VSDB HDMI_VIC_%u=%u, CEA VIC=%u",
+    SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "H14b-VSDB HDMI_VIC_%u=%u, CEA VIC=%u",
                 static_cast<u32>(&code - codes.data()), code, own);
     const auto timing = PYXAVVideoTimingElement::initWithCEAShortID(own, false);
     sink.addElement(timing);
@@ -76,7 +76,7 @@ void parse_optional_fields(PYXAVSink& sink, cea::Data data) {
   if (flags & kInterlacedLatency && !read_pair(true)) return;
   if (!(flags & kVideo)) return;
   if (!sink.isInfoFrameSupported(kHdmiInfoFrameId)) {
-    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "H14b VSIF Not Supported.");
+    SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "H14b VSIF Not Supported.");
     return;
   }
   if (data.size() < at + 2) return;
@@ -88,7 +88,7 @@ void parse_hdmi_block(PYXAVSink& sink, cea::Data data) {
   SinkDescription& its = sink.data;
   its.has_hdmi_block = true;
   if (data.size() < 5) return;
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing H14b-VSDB");
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "Processing H14b-VSDB");
   if (its.sink_type == kAvDvi) its.sink_type = its.port_type;
   its.physical_address = static_cast<u16>(data[3] << 8 | data[4]);
   its.has_physical_address = true;
@@ -103,7 +103,7 @@ void cea::processEDIDCEA3HFVSDB(PYXAVSink& sink, Data data) {
   SinkDescription& its = sink.data;
   its.has_hdmi_forum_block = true;
   if (data.size() < 4) return;
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3HFVSDB", "Processing HF-VSDB");
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3HFVSDB", "Processing HF-VSDB");
   its.limits.character_rate = data[1] * kTmdsClockUnit;
   its.limits.tmds_clock_divisor = kFastDivisor;
   sink.port.publish("MaxTMDSCharacterRate", ZLKNumber::withNumber(its.limits.character_rate));
@@ -118,14 +118,14 @@ void cea::processEDIDCEA3HFVSDB(PYXAVSink& sink, Data data) {
 
 void cea::parse_vendor_block(PYXAVSink& sink, Data data) {
   if (data.size() < 3) return;
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3",
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3",
               "Processing CEA v3 Vendor-Specific Data Block (VSDB). IEEE OUI=%02X-%02X-%02X, length=%d",
               data[2], data[1], data[0], static_cast<int>(data.size()));
   switch (vendor_id(data)) {
     case kHdmiVendorId: parse_hdmi_block(sink, data); return;
     case kHdmiForumVendorId: processEDIDCEA3HFVSDB(sink, data.subspan(3)); return;
     default:
-      SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSDB with unknown OUI %02X-%02X-%02X",
+      SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "Ignoring VSDB with unknown OUI %02X-%02X-%02X",
                   data[2], data[1], data[0]);
   }
 }

@@ -20,11 +20,11 @@ void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_ycbcr420,
     halved_mark = " (420 only)";
   else if (ycbcr420.is_known)
     halved_mark = " (420 capable)";
-  SINK_DETAIL(sink, kAvElements, "processEDIDCEA3Video", "Processing CEA v3 %sVideo Data Block (%sVDB)",
+  SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3Video", "Processing CEA v3 %sVideo Data Block (%sVDB)",
               only_ycbcr420 ? "YCbCr 4:2:0 " : "", only_ycbcr420 ? "Y420" : "");
   u32 priority = kMostPreferred;
   for (u32 i = 0; i < codes.size(); ++i) {
-    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3Video", "Processing CEA Short Video Descriptor %d", i);
+    SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3Video", "Processing CEA Short Video Descriptor %d", i);
     if (VideoCode::is_unused(codes[i])) continue;
     const auto [code, is_native] = VideoCode(codes[i]);
     const auto timing = PYXAVVideoTimingElement::initWithCEAShortID(code, false);
@@ -39,16 +39,16 @@ void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_ycbcr420,
     }
     sink.addElement(timing);
     const bool is_slowed = timing->isFractionalRate();
-    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3Video", "Added(%llu) %sCEA VIC %d timing for %dx%d@%d%s%s",
-                static_cast<unsigned long long>(timing->id()), is_native ? "native " : "", code,
-                timing->active(0), timing->active(1), timing->preciseSyncRate(1) >> 16,
-                is_slowed ? " opt" : "", halved_mark);
+    SINK_DETAIL(
+        sink, kAvSinkElements, "processEDIDCEA3Video", "Added(%llu) %sCEA VIC %d timing for %dx%d@%d%s%s",
+        static_cast<unsigned long long>(timing->id()), is_native ? "native " : "", code, timing->active(0),
+        timing->active(1), timing->preciseSyncRate(1) >> 16, is_slowed ? " opt" : "", halved_mark);
     if (!is_slowed) continue;
     const auto twin = PYXAVVideoTimingElement::initWithCEAShortID(code, true);
     twin->setValidPixelEncodings(timing->validPixelEncodings());
     twin->setPreferred(timing->isPreferred(), 0);
     sink.addElement(twin);
-    SINK_DETAIL(sink, kAvElements, "processEDIDCEA3Video",
+    SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3Video",
                 "Added(%llu) %sCEA VIC %d timing for %dx%d@%d nom%s",
                 static_cast<unsigned long long>(twin->id()), is_native ? "native " : "", code,
                 twin->active(0), twin->active(1), twin->preciseSyncRate(1) >> 16, halved_mark);

@@ -56,7 +56,7 @@ bool CompositeConnection::matches_configuration(Bytes configuration) const {
   return true;
 }
 
-IoStatus CompositeConnection::perform_configure() {
+IoStatus CompositeConnection::configure_hardware() {
   return for_each_connection([&](FifoConnection& connection, u64 i) {
     const IoStatus status = connection.setConfig(bytes_of(settings_.sources[i]));
     return status == IoStatus::ok ? connection.configure() : status;
@@ -71,10 +71,10 @@ IoStatus CompositeConnection::perform_clear_config() {
   });
 }
 
-IoStatus CompositeConnection::perform_enable(bool on) {
+IoStatus CompositeConnection::set_hardware_enabled(bool on) {
   return switch_all_parts_or_none(count(), on, [&](u64 i, bool on) { return connection(i).enable(on); });
 }
-IoStatus CompositeConnection::perform_power_change(bool on) {
+IoStatus CompositeConnection::set_hardware_powered(bool on) {
   return switch_all_parts_or_none(1 + count(), on, [&](u64 i, bool on) {
     return i ? connection(i - 1).powerEnable(on) : enable_power(ClockBlockId::krov, on);
   });

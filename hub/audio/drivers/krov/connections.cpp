@@ -16,8 +16,8 @@ constexpr u32 kFrameGeneratorCount = 20;
 constexpr u8 kSerialSourceNumbers[] = {18, 0}, kPdmSourceNumbers[] = {30, 12, 32, 34};
 constexpr u32 kPulseGeneratorCount = 3;
 
-using EnableBits = PerBitUserCounts<28>;
-constinit EnableBits serial_bits, pdm_bits;
+using EnableBitUserCounts = PerBitUserCounts<28>;
+constinit EnableBitUserCounts serial_bits, pdm_bits;
 }  // namespace
 
 struct FifoConnection::Group {
@@ -25,7 +25,7 @@ struct FifoConnection::Group {
     u32 type;
     std::span<const u8> sources;
     u32 enables;  // address of the enable register
-    EnableBits& enabled;
+    EnableBitUserCounts& enabled;
     u8 per_enable;  // number of connections that share an enable bit
     const char* refusal;
   };
@@ -81,16 +81,16 @@ bool FifoConnection::is_valid(const FrameSource& configuration) const {
          (configuration.mode != kPulseGeneratorCount || getComponent(configuration.pulse_generator, 'lfmx'));
 }
 
-IoStatus FifoConnection::perform_power_change(bool on) { return enable_power(ClockBlockId::krov, on); }
+IoStatus FifoConnection::set_hardware_powered(bool on) { return enable_power(ClockBlockId::krov, on); }
 
-IoStatus FifoConnection::perform_configure() {
+IoStatus FifoConnection::configure_hardware() {
   constexpr u32 kFrameSources = 0x120;
   if (!isPowered())
     return log_driver_failure(FailureKind::condition, "!(isPowered() == false)", IoStatus::not_running);
   const bool is_own = type() == 'lmca' || settings_.number == FrameSource::kSourceOfThisConnection;
   kWrapperRegisters.writeReg(kFrameSources + 4 * settings_.frame_generator,
                              group_.kind.sources[settings_.mode] + (is_own ? number_ : settings_.number));
-  return uses_pulse_generator() ? start_pulses() : IoStatus::ok;
+  return uses_pulse_generator() ? start_pulse_generator() : IoStatus::ok;
 }
 
 namespace {
@@ -101,7 +101,7 @@ struct [[gnu::packed]] PulseGeneratorConfiguration {
 enum PulseGeneratorRegister : u32 { kPulseLevels = 0x004, kPulseWidths = 0xF4 };
 }  // namespace
 
-IoStatus FifoConnection::start_pulses() {
+IoStatus FifoConnection::start_pulse_generator() {
   constexpr u32 kWidth = 63, kHasPulses = 1 << 6, kUsesLevels = 1 << 24;
   const PulseGeneratorConfiguration pulses{static_cast<u8>(settings_.pulse_setting), settings_.pulse_width};
   Component* const generator = getComponent(settings_.pulse_generator, 'lfmx');
@@ -116,7 +116,7 @@ IoStatus FifoConnection::start_pulses() {
   return IoStatus::ok;
 }
 
-void FifoConnection::stop_pulses() {
+void FifoConnection::stop_pulse_generator() {
   if (uses_pulse_generator()) {
     if (Component* const generator = getComponent(settings_.pulse_generator, 'lfmx'))
       ignore(generator->configure_and_enable(false, {}));
@@ -132,11 +132,11 @@ void FifoConnection::set_enable_bit(bool on) {
   }));
 }
 
-IoStatus FifoConnection::perform_enable(bool on) {
+IoStatus FifoConnection::set_hardware_enabled(bool on) {
   if (!isConfigured()) return IoStatus::unsupported;
   if (const IoStatus status = enable_events(on); status != IoStatus::ok) return status;
   set_enable_bit(on);
-  if (!on && type() == 'lpdm') stop_pulses();
+  if (!on && type() == 'lpdm') stop_pulse_generator();
   discard_old_events(on);
   return IoStatus::ok;
 }

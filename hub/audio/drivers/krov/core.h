@@ -17,7 +17,7 @@ class Core final : public Component {
 
  private:
   bool is_reference_counted() const override { return true; }
-  IoStatus perform_enable(bool on) override;
+  IoStatus set_hardware_enabled(bool on) override;
   IoStatus perform_reset() override;  // sets the registers to the values that the firmware expects
 
   u64 max_record_bytes_ = 0;
@@ -30,8 +30,8 @@ class ControlPort final : public Component {
   constexpr ControlPort(u32 id, u32 number) : Component(id, 'lecp'), offset_(0xF0'1000 + 8 * number) {}
 
  private:
-  IoStatus perform_power_change(bool on) override { return core.enable(on); }
-  IoStatus perform_enable(bool on) override;
+  IoStatus set_hardware_powered(bool on) override { return core.enable(on); }
+  IoStatus set_hardware_enabled(bool on) override;
 
   const u32 offset_;
 };

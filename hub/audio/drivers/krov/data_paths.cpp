@@ -18,7 +18,7 @@ const DataPath& data_path(KrovPath path) { return kDataPaths[static_cast<u8>(pat
 // Switches power and data path on, or neither. Switching off continues after a failure, so that at least the power is
 // released, which stops everything.
 template <typename Power, typename Enable>
-IoStatus enable_with_power(bool on, bool has_power, Power power, Enable enable) {
+IoStatus set_path_and_power_enabled(bool on, bool has_power, Power power, Enable enable) {
   const LockGuard guard(audio_drivers_lock);
   IoStatus status = on ? power(true) : IoStatus::ok;
   if (status == IoStatus::ok && (on || has_power)) status = enable(on);
@@ -41,7 +41,7 @@ IoStatus start(DataPathControl& control) {
 
 IoStatus enable(KrovPath path, bool on) {
   krov::DataPathControl control({&krov::data_path(path), 1});
-  return krov::enable_with_power(
+  return krov::set_path_and_power_enabled(
       on, control.isPowered(),
       [&](bool on) {
         return log_node_failure(
@@ -60,7 +60,7 @@ bool had_underflow(KrovPath path) { return krov::data_path(path).dma->had_underf
 
 IoStatus enable_haptic_control(bool on) {
   krov::ControlPort& port = krov::control_ports[krov::kHapticControl];
-  return krov::enable_with_power(
+  return krov::set_path_and_power_enabled(
       on, port.isPowered(),
       [&](bool on) {
         return log_node_failure(FailureKind::call, "mKROVControlPort.powerEnable(inEnable)",

@@ -7,9 +7,9 @@ namespace {
 constexpr mca::StreamMasterClock kHapticMasterClock{
     .clock = 'mck0', .source = 'xi0 ', .pins = 0, .frequency = 12'000'000};
 constexpr mca::StreamClock kHapticClock{.generator = 'ckg0', .source = 'mck0', .divisor = 1, .pins = 1};
-constexpr mca::StreamFrames kHapticFrames{
+constexpr mca::StreamFrameFormat kHapticFrames{
     .generator = 'syn0', .source = 'ckg0', .flags = {1, 1}, .phases = {1, 249}};
-constexpr auto kHapticUnits = [] {
+constexpr auto kHapticSerialUnits = [] {
   constexpr u32 kReceiving[] = {'lc0a', 'lc0b', 'lc1a', 'lc1b', 'lc2a', 'lc2b'},
                 kSending[] = {'lc0a', 'lc0b'};
   std::array<mca::StreamUnit, 8> units{};
@@ -19,7 +19,7 @@ constexpr auto kHapticUnits = [] {
     *next++ = {.unit = id, .transmits = true, .pins = 1, .bits = 24, .channels = 3};
   return units;
 }();
-constexpr mca::Stream kHapticStream{&kHapticMasterClock, &kHapticClock, &kHapticFrames, kHapticUnits};
+constexpr mca::Stream kHapticStream{&kHapticMasterClock, &kHapticClock, &kHapticFrames, kHapticSerialUnits};
 }  // namespace
 
 constinit MCAStream haptic_stream(kHapticStream);

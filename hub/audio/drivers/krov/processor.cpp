@@ -9,11 +9,11 @@
 
 namespace krov {
 // Executes steps until one fails. The start and the end of an operation are traced for the host.
-class AudioControl::Operation {
+class AudioProcessorControl::Operation {
  public:
   static constexpr AudioEvent kNoEvent{};
 
-  Operation(const AudioControl& control, AudioEvent event, u32 size = 0)
+  Operation(const AudioProcessorControl& control, AudioEvent event, u32 size = 0)
       : is_debugged_(control.is_debugged_), event_(event) {
     if (event_ != kNoEvent) trace(event_, kName, 1, size);
   }
@@ -38,14 +38,14 @@ class AudioControl::Operation {
   IoStatus status_ = IoStatus::ok;
 };
 
-constinit AudioControl audio_control(haptic_stream);
+constinit AudioProcessorControl audio_processor_control(haptic_stream);
 
-void AudioControl::setIsDebugEnabled(bool on) {
+void AudioProcessorControl::setIsDebugEnabled(bool on) {
   is_debugged_ = on;
   stream_.setIsDebugEnabled(on);
 }
 
-IoStatus AudioControl::configure(Bytes firmware) {
+IoStatus AudioProcessorControl::configure(Bytes firmware) {
   const LockGuard guard(audio_drivers_lock);
   if (is_on()) return log_driver_failure(FailureKind::call, "_getNextState(kConfigure)", IoStatus::not_found);
   Operation operation(*this, AudioEvent::processor_firmware_loaded, kMaxRecordBytes);
@@ -69,7 +69,7 @@ IoStatus AudioControl::configure(Bytes firmware) {
   return log_driver_failure(FailureKind::call, "_stateConfigure(config)", operation.status());
 }
 
-void AudioControl::release(Operation& operation) {
+void AudioProcessorControl::release(Operation& operation) {
   if (composite.isPowered())
     operation.check_step("mKROVComposite.powerEnable(false)", composite.powerEnable(false));
   if (composite.isConfigSet()) operation.check_step("mKROVComposite.clearConfig()", composite.clearConfig());
@@ -80,7 +80,7 @@ void AudioControl::release(Operation& operation) {
   is_configured_ = composite.isPowered() || composite.isConfigSet() || clock_generator_ || core_;
 }
 
-IoStatus AudioControl::enable(bool on) {
+IoStatus AudioProcessorControl::enable(bool on) {
   const LockGuard guard(audio_drivers_lock);
   if (!on) return log_driver_failure(FailureKind::condition, "!(inEnable == false)", IoStatus::bad_argument);
   if (!is_configured_ || is_enabled_)
@@ -93,14 +93,14 @@ IoStatus AudioControl::enable(bool on) {
   return log_driver_failure(FailureKind::call, "_stateEnable(true)", operation.status());
 }
 
-void AudioControl::stop_data_stream(Operation& operation) {
+void AudioProcessorControl::stop_data_stream(Operation& operation) {
   if (stream_.isDataStarted()) operation.check_step("mMCAStream->startData(false)", stream_.startData(false));
   if (composite.isEnabled() && operation.check_step("mKROVComposite.enable(false)", composite.enable(false)))
     operation.check_step("mKROVComposite.primeFIFO()", composite.primeFIFO());
   is_enabled_ = stream_.isDataStarted() || composite.isEnabled();
 }
 
-IoStatus AudioControl::enableSyncClocks(bool on) {
+IoStatus AudioProcessorControl::enableSyncClocks(bool on) {
   const LockGuard guard(audio_drivers_lock);
   if (!on) return log_driver_failure(FailureKind::condition, "!(inEnable == false)", IoStatus::bad_argument);
   if (!is_configured_ || has_clocks_)
@@ -110,7 +110,7 @@ IoStatus AudioControl::enableSyncClocks(bool on) {
   return log_driver_failure(FailureKind::call, "_stateEnableSyncClocks(true)", operation.status());
 }
 
-IoStatus AudioControl::reset() {
+IoStatus AudioProcessorControl::reset() {
   const LockGuard guard(audio_drivers_lock);
   if (!is_on()) {
     HMX_log(kLogError, "Invalid state transition");
@@ -142,20 +142,20 @@ IoStatus start(Bytes firmware) {
   if (const IoStatus status = stop(); status != IoStatus::ok) return status;
   IoStatus status =
       log_node_failure(FailureKind::call, "mKROVAudioControl.configure(&lKROVAudioControlConfig)",
-                       audio_control.configure(firmware));
+                       audio_processor_control.configure(firmware));
   if (status == IoStatus::ok)
-    status =
-        log_node_failure(FailureKind::call, "mKROVAudioControl.enable(true)", audio_control.enable(true));
+    status = log_node_failure(FailureKind::call, "mKROVAudioControl.enable(true)",
+                              audio_processor_control.enable(true));
   if (status == IoStatus::ok)
     status = log_node_failure(FailureKind::call, "mKROVAudioControl.enableSyncClocks(true)",
-                              audio_control.enableSyncClocks(true));
+                              audio_processor_control.enableSyncClocks(true));
   if (status != IoStatus::ok) ignore(stop());
   return status;
 }
 
 IoStatus stop() {
   const LockGuard guard(audio_drivers_lock);
-  if (!audio_control.is_on()) return IoStatus::ok;
-  return log_node_failure(FailureKind::call, "mKROVAudioControl.reset()", audio_control.reset());
+  if (!audio_processor_control.is_on()) return IoStatus::ok;
+  return log_node_failure(FailureKind::call, "mKROVAudioControl.reset()", audio_processor_control.reset());
 }
 }  // namespace krov

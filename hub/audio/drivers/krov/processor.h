@@ -9,9 +9,9 @@ constexpr u32 kMaxRecordBytes = 9720;  // maximum size of a firmware's register 
 
 // Loads the audio processor's firmware, and starts and stops the processor. reset() stops it in any state. If a step of
 // reset() fails, the other steps are still executed, and the next reset() repeats the failed one.
-class AudioControl {
+class AudioProcessorControl {
  public:
-  constexpr explicit AudioControl(MCAStream& stream) : stream_(stream) {}
+  constexpr explicit AudioProcessorControl(MCAStream& stream) : stream_(stream) {}
 
   IoStatus configure(Bytes firmware);
   IoStatus enable(bool on);
@@ -30,12 +30,12 @@ class AudioControl {
   bool is_configured_ = false, is_enabled_ = false, has_clocks_ = false, is_debugged_ = false;
   UseFlag core_, clock_generator_;
 };
-extern AudioControl audio_control;
+extern AudioProcessorControl audio_processor_control;
 
 IoStatus start(Bytes firmware);  // starts the whole processor; after a failure, nothing stays on
 IoStatus stop();
 
 inline IoStatus read(u64 offset, std::span<std::byte> data) { return core.readRegister(offset, data); }
 inline IoStatus write(u64 offset, Bytes data) { return core.writeRegister(offset, data); }
-inline void setIsDebugEnabled(bool on) { audio_control.setIsDebugEnabled(on); }
+inline void setIsDebugEnabled(bool on) { audio_processor_control.setIsDebugEnabled(on); }
 }  // namespace krov

@@ -36,7 +36,7 @@ struct AudioProcessor : testing::Test {
     EXPECT_EQ(line_users, 0);
   }
 
-  krov::AudioControl& control = krov::audio_control;
+  krov::AudioProcessorControl& control = krov::audio_processor_control;
 };
 
 TEST_F(AudioProcessor, RejectsStartStepsInTheWrongOrder) {

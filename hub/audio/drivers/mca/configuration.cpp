@@ -86,7 +86,7 @@ bool validate_clock_gen_config(const Stream& stream) {
 }
 
 bool validateSyncClocksConfig(const Stream& stream) {
-  const StreamFrames* frames = stream.frame_generator;
+  const StreamFrameFormat* frames = stream.frame_generator;
   if (!frames ||
       !check(getSyncGenIndex(frames->generator).has_value(),
              "MCAStreamConfiguratorZ7740::validateSyncClocksConfig() incorrect SyncGen ID") ||
@@ -149,7 +149,7 @@ u32 getI2SSyncClockMask(const Stream& stream) {
 }
 
 SyncGenConfig getSyncGenConfig(const Stream& stream) {
-  const StreamFrames& frames = *stream.frame_generator;
+  const StreamFrameFormat& frames = *stream.frame_generator;
   return {.flags = {frames.flags[0], frames.flags[1]},
           .phases = {frames.phases[0], frames.phases[1]},
           .source = is_master(stream) ? getI2SSyncClocksConfig(stream)

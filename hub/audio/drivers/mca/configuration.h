@@ -24,7 +24,7 @@ struct StreamClock {
   u8 divisor;
   u32 pins;
 };
-struct StreamFrames {
+struct StreamFrameFormat {
   u32 generator;  // 'synN' of a port
   u32 source;     // a clock generator, or a port that gets its clocks from outside
   u8 flags[2];
@@ -45,7 +45,7 @@ struct StreamUnit {
 struct Stream {
   const StreamMasterClock* master_clock;
   const StreamClock* clock_generator;
-  const StreamFrames* frame_generator;
+  const StreamFrameFormat* frame_generator;
   std::span<const StreamUnit> units;
 };
 

@@ -44,7 +44,7 @@ bool Fifo::is_valid(const FifoConfiguration& config) const {
           (config.sample_bytes <= config.threshold && config.threshold <= get_depth()));
 }
 
-IoStatus Fifo::perform_configure() {
+IoStatus Fifo::configure_hardware() {
   const u32 size = static_cast<u32>(std::countr_zero(settings_.sample_bytes));
   Configuration value;
   value.flag = settings_.flag;
@@ -68,7 +68,7 @@ IoStatus Fifo::perform_reset() {
 }
 
 // Returns an error for the FIFOs of the ports, which can only be switched together with their port.
-IoStatus Fifo::perform_power_change(bool on) {
+IoStatus Fifo::set_hardware_powered(bool on) {
   return owner_ == port ? IoStatus::not_running : krov::enable_power(ClockBlockId::ashm, on);
 }
 

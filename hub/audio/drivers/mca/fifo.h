@@ -15,7 +15,7 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
  public:
   enum Owner : u8 { port, processor };
   constexpr Fifo(Owner owner, u32 number, bool transmits)
-      : ConfiguredComponent(id_of(owner, number, transmits), type_of(owner, transmits)),
+      : ConfiguredComponent(component_id_of(owner, number, transmits), type_of(owner, transmits)),
         owner_(owner),
         transmits_(transmits),
         registers_(owner == port ? AudioRegisterWindow::serial_fifos : AudioRegisterWindow::krov_fifos,
@@ -27,7 +27,7 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
   IoStatus write(u32 word) const;  // only for a transmitting FIFO
 
  private:
-  static constexpr u32 id_of(Owner owner, u32 number, bool transmits) {
+  static constexpr u32 component_id_of(Owner owner, u32 number, bool transmits) {
     if (owner == port) return make_paired_block_id('fi0a', number);
     return transmits ? make_block_id('ltf0', 'lt10', number) : make_block_id('lrf0', 'lr10', number);
   }
@@ -38,9 +38,9 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
 
   bool supports_threshold() const { return owner_ == port && transmits_; }
   bool is_valid(const FifoConfiguration& configuration) const override;
-  IoStatus perform_configure() override;
+  IoStatus configure_hardware() override;
   IoStatus perform_reset() override;
-  IoStatus perform_power_change(bool on) override;
+  IoStatus set_hardware_powered(bool on) override;
 
   const Owner owner_;
   const bool transmits_;
@@ -50,7 +50,7 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
 struct FifoPair {
   constexpr FifoPair(Fifo::Owner owner, u32 number)
       : receiver(owner, number, false), sender(owner, number, true) {}
-  Fifo& select_direction(bool transmits) { return transmits ? sender : receiver; }
+  Fifo& component_for_direction(bool transmits) { return transmits ? sender : receiver; }
 
   Fifo receiver, sender;
 };

@@ -19,12 +19,12 @@ struct SerDesConfig {
 class SerDes final : public Unit<SerDesConfig> {
  public:
   constexpr SerDes(u32 number, bool transmits)
-      : Unit(id_of(number), transmits ? u32{'tser'} : u32{'rser'}, registers_of(number, transmits),
+      : Unit(component_id_of(number), transmits ? u32{'tser'} : u32{'rser'}, registers_of(number, transmits),
              number < kUnitsPerPort ? power_domain_of_port(number / 2) : ClockBlockId::krov),
         transmits_(transmits) {}
 
  private:
-  static constexpr u32 id_of(u32 number) {
+  static constexpr u32 component_id_of(u32 number) {
     return number < kUnitsPerPort ? make_paired_block_id('mc0a', number)
                                   : make_paired_block_id('lc0a', number - kUnitsPerPort);
   }
@@ -43,7 +43,7 @@ class SerDes final : public Unit<SerDesConfig> {
 
 struct SerDesPair {
   constexpr explicit SerDesPair(u32 number) : receiver(number, false), sender(number, true) {}
-  SerDes& select_direction(bool transmits) { return transmits ? sender : receiver; }
+  SerDes& component_for_direction(bool transmits) { return transmits ? sender : receiver; }
 
   SerDes receiver, sender;
 };

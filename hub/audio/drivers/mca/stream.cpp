@@ -158,10 +158,10 @@ IoStatus MCAStream::enable_units(bool on) {
 IoStatus MCAStream::enable_unit(const StreamUnit& unit, bool on) {
   const u32 index = *getSerDesIndex(unit.unit);
   const SerDesConfig configuration = getSerDesConfig(configuration_, unit);
-  SerDes& serial_unit = serial_units[index].select_direction(unit.transmits);
+  SerDes& serial_unit = serial_units[index].component_for_direction(unit.transmits);
   const auto enable_fifo = [&](bool on) {
     if (index >= kUnitsPerPort) return IoStatus::ok;
-    Fifo& fifo = port_fifos[index].select_direction(unit.transmits);
+    Fifo& fifo = port_fifos[index].component_for_direction(unit.transmits);
     const IoStatus status = on ? IoStatus::ok : fifo.reset();
     return status == IoStatus::ok ? fifo.apply_or_clear_configuration(on, bytes_of(getFIFOConfig(unit)))
                                   : status;

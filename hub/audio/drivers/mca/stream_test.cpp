@@ -25,7 +25,7 @@ struct McaStream : testing::Test {
 
   mca::StreamMasterClock master{.clock = 'mck1', .source = 'plla', .pins = 2, .frequency = 24'000'000};
   mca::StreamClock clock{.generator = 'ckg1', .divisor = 8, .pins = 3};
-  mca::StreamFrames frames{.generator = 'syn1', .source = 'ckg1', .flags = {0, 1}, .phases = {16, 48}};
+  mca::StreamFrameFormat frames{.generator = 'syn1', .source = 'ckg1', .flags = {0, 1}, .phases = {16, 48}};
   mca::StreamUnit units[3] = {
       {.unit = 'mc1b', .transmits = true, .pins = 2, .bits = 24, .channels = 3},
       {.unit = 'mc0a', .pins = 1, .sources = 4, .endian = 1, .bits = 16, .channels = 1, .delay = 2},
@@ -104,7 +104,7 @@ TEST_F(McaStream, RefusesUnsupportedConfigurations) {
 TEST_F(McaStream, SerialUnitsRejectInvalidBitDepthsAndSources) {
   const auto is_valid = [&](u8 bits, u32 sources, bool transmits) {
     const mca::SerDesConfig unit{.bits = bits, .sources = sources, .channels = 1};
-    return mca::serial_units[0].select_direction(transmits).isValidConfig(bytes_of(unit));
+    return mca::serial_units[0].component_for_direction(transmits).isValidConfig(bytes_of(unit));
   };
   EXPECT_TRUE(is_valid(20, 15, false));
   EXPECT_TRUE(is_valid(20, 0, true));

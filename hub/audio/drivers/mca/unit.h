@@ -18,8 +18,8 @@ class Unit : public ConfiguredComponent<Configuration> {
   virtual void write_settings() const = 0;
 
   bool is_reference_counted() const final { return true; }
-  IoStatus perform_power_change(bool on) final { return ::enable(power_, on); }
-  IoStatus perform_enable(bool on) final {
+  IoStatus set_hardware_powered(bool on) final { return ::enable(power_, on); }
+  IoStatus set_hardware_enabled(bool on) final {
     registers_.changeRegBits(kControl, kEnableBit, on);
     return IoStatus::ok;
   }
@@ -27,9 +27,9 @@ class Unit : public ConfiguredComponent<Configuration> {
     registers_.changeRegBits(kControl, kResetBit, kResetBit);
     return registers_.pollForValue(kControl, kResetBit, 0);
   }
-  IoStatus perform_configure() final {
+  IoStatus configure_hardware() final {
     if (this->isEnabled()) return log_driver_failure(IoStatus::busy);
-    const IoStatus status = perform_enable(false);
+    const IoStatus status = set_hardware_enabled(false);
     if (status == IoStatus::ok) write_settings();
     return status;
   }

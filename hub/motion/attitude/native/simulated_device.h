@@ -4,7 +4,7 @@
 #include "hub/motion/attitude/inputs.h"
 #include "soc/hub/wrist.h"
 
-class SimulatedDevice {
+class SimulatedWatchMotion {
  public:
   static constexpr u32 kSampleInterval = 5000;
   static constexpr Vector3 kGyroBias{0.02f, -0.01f,
@@ -16,7 +16,7 @@ class SimulatedDevice {
     bool is_slow;  // the slower sensors (accelerometer and compass) have a sample, too
   };
 
-  explicit SimulatedDevice(QVRHMXDMInputs& inputs) : inputs_(inputs) {}
+  explicit SimulatedWatchMotion(QVRHMXDMInputs& inputs) : inputs_(inputs) {}
 
   void set_movements(std::vector<soc::Wrist::MovementPhase> phases) {
     wrist_ = soc::Wrist(std::move(phases));

@@ -38,7 +38,7 @@ constexpr ChipSetting kWideAccelerometerRanges[] = {{3, 3}, {6, 2}, {13, 1}, {26
 constexpr ChipSetting kDefaultAccelerometerRanges[] = {{2, 3}, {4, 2}, {8, 1}, {16, 0}};
 constexpr ChipSetting kDoubledAccelerometerRanges[] = {{4, 3}, {8, 2}, {16, 1}, {32, 0}};
 
-constexpr u32 kEntrySize = 20, kMaxEntries = 32;
+constexpr u32 kFifoEntrySize = 20, kMaxFifoEntries = 32;
 union EntryHeader {
   u8 word = 0;
   Field<u8, 0, 0> temperature;
@@ -52,10 +52,10 @@ struct RawFifoEntry {
   s16 temperature;
   std::array<s16, 3> acceleration, rotation;
 };
-static_assert(sizeof(RawFifoEntry) == kEntrySize);
+static_assert(sizeof(RawFifoEntry) == kFifoEntrySize);
 
 constexpr ImuModel kModel{
-    .fifo = {.number = kFifo, .entry_size = kEntrySize, .max_entries = kMaxEntries, .frames = 2},
+    .fifo = {.number = kFifo, .entry_size = kFifoEntrySize, .max_entries = kMaxFifoEntries, .frames = 2},
     .register_size = 1,
     .watermark = kWatermark,
     .power = kPower,
@@ -77,7 +77,7 @@ constexpr ImuModel kModel{
 
 IoStatus Bmi262::readIdentity() {
   constexpr u8 kVariant = 4;
-  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   HMX_sleep_us(kPowerUpTime);
   const std::pair<u32, u8&> identity[] = {
       {kDeviceId, chip_}, {kManufacturer, manufacturer_}, {kRevision, revision_}};
@@ -110,7 +110,8 @@ ChipSettings Bmi262::accelerometer_ranges() const {
   if (chip_ == kBmi282ChipId || revision_ == kDoubledRangesInRevision33 ||
       revision_ == kDoubledRangesInRevision49)
     return kDoubledAccelerometerRanges;
-  return revision_ == kWideRanges ? kWideAccelerometerRanges : ChipSettings(kDefaultAccelerometerRanges);
+  return revision_ == kWideRangesInRevision16 ? kWideAccelerometerRanges
+                                              : ChipSettings(kDefaultAccelerometerRanges);
 }
 
 IoStatus Bmi262::setUpParts(u32 full_scale) {
@@ -124,7 +125,7 @@ IoStatus Bmi262::setUpParts(u32 full_scale) {
 
 IoStatus Bmi262::start(RunLoop& main) {
   constexpr u32 kFullScale = 8;
-  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   attach_fifo(main, program_, results_);
   HMX_sleep_us(kPowerUpTime);
   own_model.parts[kAccelerometer].range.codes = accelerometer_ranges();
@@ -185,7 +186,7 @@ IoStatus Bmi262::set_test_intervals(Reader requests) {
   return IoStatus::ok;
 }
 
-bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
+bool Bmi262::accepts_time_base(const TimeBase::ClockDurations& values) const {
   // The chip's clock is not exact: while it measures 10 ms, between 8 and 12 ms may really pass. These limits are in
   // 1/100 microsecond.
   constexpr u32 kMin = 800'100, kMax = 1'199'999;
@@ -241,7 +242,8 @@ IoStatus Bmi262::configureRates(u32, u32, u32, u32, u32) {
     const bool leaves_out = chip_ == kBmi282ChipId && sensor(part).requested_mode() == kDecimated;
     divisors_[part] = leaves_out ? divisor(sensor(part).rates.requested) : 1;
   }
-  return apply_sample_rates(rate.code, combined.latency ? combined.latency : kMaxEntries * base_interval_);
+  return apply_sample_rates(rate.code,
+                            combined.latency ? combined.latency : kMaxFifoEntries * base_interval_);
 }
 
 IoStatus Bmi262::readChipState(u32, Writer& out) {

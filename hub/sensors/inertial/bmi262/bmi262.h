@@ -29,7 +29,7 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   void printStatus(u32 section, TaggedWriter& out) override;
 
  private:
-  static constexpr TimeBase::Values kInitialTimeBase{5000, 5000, 5000, 200};
+  static constexpr TimeBase::ClockDurations kInitialTimeBase{5000, 5000, 5000, 200};
 
   const char* name() const { return chip_ == bmi262::kBmi282ChipId ? "BMI282" : "BMI262"; }
   ChipSettings accelerometer_ranges() const;
@@ -39,7 +39,7 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   u32 period() const;  // period of the chip's clock, which depends on the active parts
 
   void set_power_bits(ImuPower& power, u32 parts) const override;
-  bool accepts_time_base(const TimeBase::Values& values) const override;
+  bool accepts_time_base(const TimeBase::ClockDurations& values) const override;
   void on_time_base_changed() override;
   // Notifies the sensor's clients of its intervals. Compared with other chips, the two are exchanged: the report
   // interval is that of the chip's samples, and the sample interval is that of the samples that this sensor delivers.

@@ -23,7 +23,11 @@ enum Register : u32 {
 constexpr u8 kManufacturerId = 0xE4, kBmi262ChipId = 8, kBmi282ChipId = 12;
 
 // Revisions in which the codes of the accelerometer's ranges do not have their usual meaning.
-enum Revision : u8 { kWideRanges = 16, kDoubledRangesInRevision33 = 33, kDoubledRangesInRevision49 = 49 };
+enum Revision : u8 {
+  kWideRangesInRevision16 = 16,
+  kDoubledRangesInRevision33 = 33,
+  kDoubledRangesInRevision49 = 49
+};
 
 // If both `header` and `mark` of a FIFO entry have this value, the entry is only padding. If only `mark` has it, the
 // entry is counted as invalid.

@@ -22,7 +22,7 @@ constexpr ImuModel::SensorSettings make_sensor_settings(u32 number, u32 range_ma
   return {{number, range_mask, ranges}, {number, 0x17, kFilterCodes}, {number, 0xC00, kModes}};
 }
 
-constexpr u32 kEntrySize = 20;
+constexpr u32 kFifoEntrySize = 20;
 union EntryHeader {
   u16 word = 0;
   Field<u16, 8, 8> temperature;
@@ -37,7 +37,7 @@ struct RawFifoEntry {
   std::array<s16, 3> acceleration, rotation;
   u16 unused2;
 };
-static_assert(sizeof(RawFifoEntry) == kEntrySize);
+static_assert(sizeof(RawFifoEntry) == kFifoEntrySize);
 
 // Passes reports from the pipeline of the accelerometer or the gyroscope (`part`) to its controller.
 void pass_to_controller(void* part, const SensorReport& report) {
@@ -48,7 +48,7 @@ void pass_to_controller(void* part, const SensorReport& report) {
 }  // namespace
 
 constexpr ImuModel Bmi284::kModel{
-    .fifo = {.number = kFifo, .entry_size = kEntrySize, .max_entries = 16, .frames = 8},
+    .fifo = {.number = kFifo, .entry_size = kFifoEntrySize, .max_entries = 16, .frames = 8},
     .register_size = sizeof(u16),
     .watermark = kWatermark,
     .power = kPower,
@@ -69,12 +69,12 @@ const char* Bmi284::model() const { return (variant_ & 0xF) == kBmi286Variant ? 
 
 IoStatus Bmi284::readIdentity() {
   constexpr u32 kPowerUpTime = 3000;
-  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   HMX_sleep_us(kPowerUpTime);
   manufacturer_ = read(kManufacturer);
   chip_ = read(kDeviceId);
   variant_ = read(kVariant);
-  port_.disable(HMXRegisterPort::kRegisterChannel);
+  port_.disable(HMXRegisterPort::kRegisterAccessChannel);
   const bool is_there = manufacturer_ == kManufacturerId && (chip_ & 0xFF) == kBmi284ChipId;
   return is_there ? IoStatus::ok : IoStatus::no_device;
 }

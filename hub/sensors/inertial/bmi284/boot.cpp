@@ -34,7 +34,7 @@ IoStatus Bmi284::check_trim_words() {
   HMX_sleep_us(kPowerUpTime);
   const u16 expected = read(kTrimChecksum);
   unlock(kUnlockKeys);
-  write(kPage, kPrepareTrimPage);
+  write(kPage, kTrimPreparationPage);
   write(kPage, kTrimPage);
   write(kTrimAccess, 2);
   std::array<u16, kTrimWordCount> words;
@@ -50,7 +50,7 @@ void Bmi284::apply_patch() {
   write(kPower, kPowered);
   HMX_sleep_us(kPowerUpTime);
   unlock(kPatchKeys);
-  write(kPage, kPreparePatchPage);
+  write(kPage, kPatchPreparationPage);
   write(kPower, 0);
   write(kPage, kPatchPage);
   write(kTrimChecksum, kSetting);

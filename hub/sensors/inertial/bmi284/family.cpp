@@ -17,7 +17,7 @@ IoStatus Bmi284Family::probe(u32&) {
 }
 
 IoStatus Bmi284Family::wake(RunLoop& main, std::span<std::byte> program, std::span<std::byte> results) {
-  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   attach_fifo(main, program, results);
   accelerometer_.set_range_table(model_.parts[HMXImuDriver::kAccelerometer].range.codes);
   if (const IoStatus status = boot(); status != IoStatus::ok) {

@@ -42,7 +42,8 @@ enum Test : u16 { kNoTest = 0, kGyroscopeTest = 1, kPositiveDeflection = 2, kNeg
 
 // These keys unlock the factory data and the hidden pages, if they are written in this order.
 constexpr u16 kUnlockKeys[] = {0x5A17, 0xC3E8, 0x19B4, 0x7D62}, kPatchKeys[] = {0x5A17, 0x2E9D};
-constexpr u16 kTrimPage = 0xC001, kPrepareTrimPage = 0xC000, kPatchPage = 0x8001, kPreparePatchPage = 0x8000;
+constexpr u16 kTrimPage = 0xC001, kTrimPreparationPage = 0xC000, kPatchPage = 0x8001,
+              kPatchPreparationPage = 0x8000;
 constexpr u32 kTrimWordCount = 71;
 constexpr u32 trim_address(u32 word) { return word < 25 ? word : word + 9; }
 

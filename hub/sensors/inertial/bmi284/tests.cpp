@@ -98,7 +98,7 @@ IoStatus Bmi284::test_accelerometer() {
   const u16 decimation = registers_[kDecimation];
   write(kWatermark, 0);
   unlock(kUnlockKeys);
-  write(kPage, kPrepareTrimPage);
+  write(kPage, kTrimPreparationPage);
   write_register_and_wait(kPower, 0x10);
   write_register_and_wait(bmi284::kAccelerometer, 0x10);
   write(kDecimation, decimation | 1 << 15);

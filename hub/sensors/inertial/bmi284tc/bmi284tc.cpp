@@ -23,7 +23,7 @@ constexpr ImuModel::SensorSettings make_sensor_settings(u32 number, u32 range_ma
   return {{number, range_mask, ranges}, {number, 0x17, kFilterCodes}, {}};
 }
 
-constexpr u32 kEntrySize = 24;
+constexpr u32 kFifoEntrySize = 24;
 union EntryHeader {
   u16 word = 0;
   Field<u16, 8, 8> temperature;
@@ -36,11 +36,11 @@ struct RawFifoEntry {
   s16 temperature;
   std::array<s16, 3> acceleration, unused2, rotation;
 };
-static_assert(sizeof(RawFifoEntry) == kEntrySize);
+static_assert(sizeof(RawFifoEntry) == kFifoEntrySize);
 }  // namespace
 
 constexpr ImuModel Bmi284tc::kModel{
-    .fifo = {.number = kFifo, .entry_size = kEntrySize, .max_entries = 16, .frames = 8},
+    .fifo = {.number = kFifo, .entry_size = kFifoEntrySize, .max_entries = 16, .frames = 8},
     .register_size = sizeof(u16),
     .watermark = kWatermark,
     .power = kPower,
@@ -58,11 +58,11 @@ constexpr ImuModel Bmi284tc::kModel{
 
 IoStatus Bmi284tc::readIdentity() {
   constexpr u32 kPowerUpTime = 3000;
-  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   HMX_sleep_us(kPowerUpTime);
   manufacturer_ = read(kManufacturer);
   chip_ = read(kDeviceId);
-  port_.disable(HMXRegisterPort::kRegisterChannel);
+  port_.disable(HMXRegisterPort::kRegisterAccessChannel);
   const bool is_there = manufacturer_ == kManufacturerId && (chip_ & ~kChipOptionBit) == kBmi284tcChipId;
   return is_there ? IoStatus::ok : IoStatus::no_device;
 }
@@ -97,7 +97,7 @@ IoStatus Bmi284tc::enable_sensor_part(u32 part, bool on) {
   return status != IoStatus::ok || on ? status : configureRates(part, 0, 1, 0, 0);
 }
 
-bool Bmi284tc::is_pause_over() const {
+bool Bmi284tc::has_gyroscope_wait_ended() const {
   constexpr u64 kPauseTime = 40'000;
   return waits_since_ && HMX_get_time() - waits_since_ > kPauseTime;
 }
@@ -110,10 +110,11 @@ void Bmi284tc::enter_gyroscope_state(u32 state) {
     case kRequested: return gyroscope_switch_.request(disturbs ? kWaiting : kSwitching);
     case kWaiting:
       if (!waits_since_) waits_since_ = HMX_get_time();
-      if (gyroscope_switch_.target_state() || is_pause_over()) return gyroscope_switch_.request(kSwitching);
+      if (gyroscope_switch_.target_state() || has_gyroscope_wait_ended())
+        return gyroscope_switch_.request(kSwitching);
       return gyroscope_switch_.request(kWaiting, kPause);
     case kSwitching:
-      if (disturbs && !is_pause_over()) return gyroscope_switch_.request(kWaiting, kPause);
+      if (disturbs && !has_gyroscope_wait_ended()) return gyroscope_switch_.request(kWaiting, kPause);
       ignore(enable_sensor_part(HMXImuDriver::kGyroscope, gyroscope_switch_.target_state()));
       return gyroscope_switch_.request(kIdle);
     default: KSQ_abort("invalid state %d", state);

@@ -43,7 +43,7 @@ class Bmi284tc final : public Bmi284Family {
   // Members that switch the gyroscope.
   enum GyroscopeState : u32 { kIdle, kRequested, kWaiting, kSwitching };
   void enter_gyroscope_state(u32 state);
-  bool is_pause_over() const;
+  bool has_gyroscope_wait_ended() const;
   IoStatus enable_sensor_part(u32 part, bool on);
 
   SFMergingStateMachine gyroscope_switch_{{.idle = kIdle, .start = kRequested, .committing = kSwitching}};

@@ -53,7 +53,7 @@ IoStatus Bap482::probe(u32&) {
   static_assert(sizeof changes_ == 320);
   HMX_log(kLogDebug, "Probing for %s sensor by %s", kName, kManufacturerName);
   HMX_crashlog('Pres', write_register_changes, &changes_);
-  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   port_.configure(HMXRegisterPort::kStreamChannel);
   port_.enable(HMXRegisterPort::kStreamChannel, 0);
   port_.setBuffers(HMXRegisterPort::kStreamChannel, program_, results_);

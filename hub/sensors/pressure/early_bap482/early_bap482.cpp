@@ -50,7 +50,7 @@ IoStatus EarlyBap482::write_and_verify(u32 number, u8 value) {
 IoStatus EarlyBap482::probe(u32&) {
   constexpr u32 kTries = 6;
   HMX_log(kLogDebug, "Probing for %s sensor by %s", kName, kManufacturerName);
-  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   port_.configure(HMXRegisterPort::kStreamChannel);
   port_.enable(HMXRegisterPort::kStreamChannel, options_.trigger);
   bool is_there = false;

@@ -16,7 +16,7 @@ constexpr u32 kEngineCoreCount = 16, kCoresPerOperation = 8;
 
 constexpr u32 kHasBaseAddressFlag = DescriptorHeader::kHasBaseAddressFlag;
 // Numbers of the base address registers.
-constexpr u32 kInputBaseIndex = 0, kOutputBaseIndex = 1, kKernelBaseIndex = 3, kTextBaseIndex = 4;
+constexpr u32 kInputBaseRegister = 0, kOutputBaseRegister = 1, kKernelBaseRegister = 3, kTextBaseRegister = 4;
 
 template <typename T>
 T& at(u64 address) {
@@ -152,7 +152,7 @@ bool ProgramBuilder::add_descriptors() {
     properties[i] = {.task = 0, .offset = offset, .size = static_cast<u32>(size)};
     if (i) {
       link_to_next(previous, offset, static_cast<u32>(size));
-      header_of(previous).engine.next = kHasBaseAddressFlag | kTextBaseIndex;
+      header_of(previous).engine.next = kHasBaseAddressFlag | kTextBaseRegister;
       KSQ_cache_clean(previous.data(), previous.size());
     }
     previous = descriptor;
@@ -198,10 +198,10 @@ void ProgramBuilder::write_header(TaskDescriptorBytes descriptor, u32 task) {
   if (const u32* const common = find_register(descriptor, CommonConfiguration::kRegisterIndex))
     common_.word = *common;
   header.engine.cores = common_.core_mask();
-  header.engine.kernel = parts_.kernels[task].size ? kHasBaseAddressFlag | kKernelBaseIndex : kUnused;
-  header.engine.source = parts_.inputs[task].size ? kHasBaseAddressFlag | kInputBaseIndex : 0;
+  header.engine.kernel = parts_.kernels[task].size ? kHasBaseAddressFlag | kKernelBaseRegister : kUnused;
+  header.engine.source = parts_.inputs[task].size ? kHasBaseAddressFlag | kInputBaseRegister : 0;
   header.engine.destination =
-      parts_.outputs[task].size ? kHasBaseAddressFlag | kOutputBaseIndex : kOutputBaseIndex;
+      parts_.outputs[task].size ? kHasBaseAddressFlag | kOutputBaseRegister : kOutputBaseRegister;
 }
 
 bool ProgramBuilder::add_operation() {
@@ -214,11 +214,11 @@ bool ProgramBuilder::add_operation() {
       .last_descriptor = static_cast<u16>(parts_.count - 1),
       .cores = kCoresPerOperation,
       .bar_count = 5,
-      .bars = {{kInputBaseIndex, kInputs},
-               {kOutputBaseIndex, kOutputs},
+      .bars = {{kInputBaseRegister, kInputs},
+               {kOutputBaseRegister, kOutputs},
                {2, kFirstOtherBuffer},
-               {kKernelBaseIndex, kKernel},
-               {kTextBaseIndex, kText}}};
+               {kKernelBaseRegister, kKernel},
+               {kTextBaseRegister, kText}}};
   return true;
 }
 

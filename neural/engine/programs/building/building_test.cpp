@@ -225,7 +225,7 @@ struct Part {
     place(record.procedures, 0, file.procedures);
     place(record.descriptors, 0, file.descriptors);
   }
-  host::NeuralFile file;
+  host::NeuralProgramFile file;
   ProgramLoadCommand record{};
 };
 

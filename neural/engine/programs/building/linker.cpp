@@ -55,7 +55,7 @@ class ProgramLinker {
   void add_operations(const ProgramSections& part);
   u32 new_buffer_number(const ProgramSections& part, u32 buffer) const;
   void add_procedures(const ProcedureTable& procedures);
-  void add_content(const MemoryView& content);
+  void add_procedure_content(const MemoryView& content);
 
   const std::span<const ProgramPart> parts_;
   ProgramLoadCommand& record_;
@@ -192,13 +192,13 @@ void ProgramLinker::add_procedures(const ProcedureTable& procedures) {
   for (u32 i = 0; i < procedures.count(); ++i) {
     const MemoryView content = procedures.subview(procedures[i].offset, procedures[i].size);
     procedures_.append({content_, content.size()});
-    add_content(content);
+    add_procedure_content(content);
     content_ += content.size();
   }
 }
 
 // Copies a procedure's content and adjusts the operation numbers in it.
-void ProgramLinker::add_content(const MemoryView& content) {
+void ProgramLinker::add_procedure_content(const MemoryView& content) {
   copy(content, record_.procedures, content_);
   const auto head = content.read<ProcedureContent>();
   if (head.type != ProcedureContent::kOperation) return;

@@ -12,7 +12,7 @@
 const u64 sys_shared_base = 0x50'0000, sys_shared_size = 0x3FB0'0000;
 
 namespace {
-using host::NeuralFile;
+using host::NeuralProgramFile;
 
 std::string told;
 
@@ -37,7 +37,7 @@ host::NeuralNetwork network() {
 }
 
 struct Program {
-  NeuralFile file;
+  NeuralProgramFile file;
   ProgramLoadCommand record{};
 
   explicit Program(const host::NeuralNetwork& network) : file(network) {
@@ -107,10 +107,10 @@ TEST_F(Checker, RefusesInvalidPrograms) {
       {"Generic section buffer[2] is wrong type 6!", [](Program& p) { p.file.buffer(2).type = 6; }},
 
       {"Operation section (548) is smaller than actual (820)!",
-       [](Program& p) { NeuralFile::at<u32>(p.file.operations, 0) = 3; }},
+       [](Program& p) { NeuralProgramFile::at<u32>(p.file.operations, 0) = 3; }},
       {"Operation number 33 exceeds MAX Operation number (32)!",
        [](Program& p) {
-         NeuralFile::at<u32>(p.file.operations, 0) = 33;
+         NeuralProgramFile::at<u32>(p.file.operations, 0) = 33;
          p.file.operations.resize(OperationTable::size_for(33));
        }},
       {"Operation[1] wrong opType 4!", [](Program& p) { p.file.operation(1).type = 4; }},
@@ -138,7 +138,7 @@ TEST_F(Checker, RefusesInvalidPrograms) {
       {"Number of TDs (-2) in one operation", [](Program& p) { p.file.operation(1).last_descriptor = 0; }},
 
       {"Procedure number 33 exceeds MAX Procedure number (32)!",
-       [](Program& p) { NeuralFile::at<u32>(p.file.procedures, 0) = 33; }},
+       [](Program& p) { NeuralProgramFile::at<u32>(p.file.procedures, 0) = 33; }},
       {"Procedure section (39) is smaller than actual (40)!",
        [](Program& p) { p.file.procedures.resize(39); }},
       {"Procedure[1] offset 0x117 is overlapped with the previous offset 0x28 len 240!",
@@ -148,10 +148,11 @@ TEST_F(Checker, RefusesInvalidPrograms) {
       {"exceeds limit", [](Program& p) { p.file.procedure(1).size = ~u64{0} - 20; }},
       {"KernelProp[1] offset", [](Program& p) { --p.file.kernel_property(1).offset; }},
       {"KernelProp[1] exceeds limit", [](Program& p) { ++p.file.kernel_property(1).size; }},
-      {"KernelProp section", [](Program& p) { NeuralFile::at<u32>(p.file.kernel_properties, 0) = ~0u; }},
+      {"KernelProp section",
+       [](Program& p) { NeuralProgramFile::at<u32>(p.file.kernel_properties, 0) = ~0u; }},
 
       {"TdProp section (244) is smaller than actual (292)!",
-       [](Program& p) { ++NeuralFile::at<u32>(p.file.descriptors, 0); }},
+       [](Program& p) { ++NeuralProgramFile::at<u32>(p.file.descriptors, 0); }},
       {"TD[1] offset 0x1b is overlapped with the previous offset 0x0 len 28!",
        [](Program& p) { p.file.property(1).offset = 27; }},
       {"TD[4] exceeds limit (offset, len) (0x80, 29) section size 156!",

@@ -34,7 +34,7 @@ struct Measurement {
 } measurement;
 
 u32 variance_arbiter_configure(optical_alg_requirement* needs, u8) {
-  agc_client_enable(kAgcContinuousClient, 1);
+  agc_client_enable(kAgcContinuousHeartRateClient, 1);
   *needs = {.accelerometer_period = 10'000, .requests = 0x0002'0001'0000'0002};
   return 0;
 }
@@ -57,7 +57,7 @@ u32 variance_arbiter_stop() {
   if (measurement.arbiter) nn_instance_destroy();
   measurement = {};
   alg_arena_reset();
-  agc_client_enable(kAgcContinuousClient, 0);
+  agc_client_enable(kAgcContinuousHeartRateClient, 0);
   return 0;
 }
 
@@ -131,7 +131,7 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
       process_samples(arbiter, input, skips_network);
   }
   was_skipped = is_skipped;
-  if (resumes) agc_client_enable(kAgcContinuousClient, 1);
+  if (resumes) agc_client_enable(kAgcContinuousHeartRateClient, 1);
   return kProcessed;
 }
 }  // namespace

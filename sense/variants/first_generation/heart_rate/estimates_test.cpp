@@ -20,9 +20,9 @@ struct Wearer {
   float swing;  // amplitude of the arm's acceleration in g
 };
 
-// Returns the estimates of the last 20 seconds. Movements change the light about as much as the pulse does. After `worn`
-// seconds, the wearer takes the watch off. `returned` is the share of the light that then still returns, for example from
-// a table.
+// Returns the estimates of the last 20 seconds. Movements change the light about as much as the pulse does. After
+// `worn` seconds, the wearer takes the watch off. `returned` is the share of the light that then still returns, for
+// example from a table.
 std::vector<HeartRateEstimate> estimates_for(const Wearer& wearer, u32 worn = kSeconds, float returned = 0) {
   constexpr float kLight = 2'000'000, kDark = 50'000, kDisturbance = 0.005f;
   constexpr u32 kEvaluated = 20;
@@ -43,8 +43,8 @@ std::vector<HeartRateEstimate> estimates_for(const Wearer& wearer, u32 worn = kS
     ++frame.number;
     frame.time += 24'000'000 / kFrames;
     const double time = (i + 1.0) / kFrames;
-    float light =
-        kLight * (pulse.reflected_share_after(1.0 / kFrames) + wearer.swing * kDisturbance * wave(time, 0.7));
+    float light = kLight * (pulse.reflected_light_share_after(1.0 / kFrames) +
+                            wearer.swing * kDisturbance * wave(time, 0.7));
     if (time > worn) light = kLight * returned;
     for (ArbiterFrame::Channel& channel : frame.channels) channel = {.dark = kDark, .lit = kDark + light};
     for (u32 row = 0; row < ArbiterFrame::kMotionSampleCount; ++row) {

@@ -36,7 +36,7 @@ void optical_hal_report_send(u32 wake, const OpticalFrame* frame) {
       common[3],
       {frame->temperature_section, &frame->temperature, sizeof frame->temperature},
       {frame->power_section, &frame->power, sizeof frame->power}};
-  optical_send_container(wake, sections);
+  optical_send_frame_container(wake, sections);
 }
 
 // Returns the number of frames per second. The first sample is measured in every frame, except in patterns of the host.

@@ -178,7 +178,7 @@ void hw_arbiter_apply() {
 }
 
 namespace {
-void report_pattern() {
+void report_scan_pattern() {
   static u16 number;
   const u64 requests = hw_arbiter_in_force.requests;
   struct [[gnu::packed]] {
@@ -218,7 +218,7 @@ void hw_arbiter_update_leds() {
 
 void hw_arbiter_confirm_configuration() {
   const u32 before = std::exchange(hw_arbiter_in_force, hw_arbiter_programmed).pattern;
-  if (before != hw_arbiter_in_force.pattern) report_pattern();
+  if (before != hw_arbiter_in_force.pattern) report_scan_pattern();
 }
 
 void hw_arbiter_release(optical_alg_desc* algorithm) {

@@ -95,7 +95,7 @@ void request_gain_control() {
   constexpr u32 kPimboClients[] = {kAgcFirstPimboClient, kAgcSecondPimboClient, kAgcThirdPimboClient};
   pimbo.requests = 0;
   for (const u32 client : kPimboClients)
-    if (agc_active_clients() >> client & 1)
+    if (agc_active_client_mask() >> client & 1)
       pimbo.requests = agc_client_key(client, optical_shared_sample_rate());
 }
 
@@ -132,7 +132,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
       return;
     }
     if (optical_settings.enables[kFrameRecords])
-      optical_iface_send(&orvane_pri.fill_complete_frame(), sizeof measured);
+      optical_iface_send(&orvane_pri.build_host_frame(), sizeof measured);
     {
       const ProbedScope probe(kGainControlProbe);
       agc_step(std::span(frame.sample).first(frame.sample_codes.count),

@@ -65,7 +65,7 @@ constexpr u8 kContinuousSampleCodes[] = {92, 94}, kGreenSampleCodes[] = {4, 5, 9
              kLightCheckSampleCodes[] = {96, 97, 98, 99, 100, 101, 102, 103};
 
 constexpr AgcClientInfo kAgcClients[] = {
-    {kAgcContinuousClient, 1, kContinuousSampleCodes, kHeartRateSettingsAt8Hz},
+    {kAgcContinuousHeartRateClient, 1, kContinuousSampleCodes, kHeartRateSettingsAt8Hz},
     {kAgcBandPassClient, 2, kGreenSampleCodes, kHeartRateSettingsAt256Hz},
     {kAgcTachogramClient, 1, kGreenSampleCodes, kHeartRateSettingsAt256Hz},
     {kAgcDrosselClient, 1, kGreenSampleCodes, kHeartRateSettingsAt256Hz},
@@ -99,7 +99,7 @@ u64 agc_client_key(u32 client, u32 shared_rate) {
   constexpr struct {
     u8 client;
     u64 at_64, otherwise;
-  } kKeys[] = {{kAgcContinuousClient, 0x2'0001'0000'0002, 0x2'0001'0000'0002},
+  } kKeys[] = {{kAgcContinuousHeartRateClient, 0x2'0001'0000'0002, 0x2'0001'0000'0002},
                {kAgcBandPassClient, 0x4'0004'0000'0004, 0x10'0010'0000'0010},
                {kAgcTachogramClient, 0x4'0004'0000'0008, 0x10'0010'0000'0020},
                {kAgcDrosselClient, 0x4'0004'0000'0008, 0x10'0010'0000'0020},

@@ -18,7 +18,7 @@ bool optical_measurement_exists(u32 number) { return number < kMeasurementCount 
 namespace {
 u32 photodiode_selections(const OpticalConfiguration& configuration, u32 measurement) {
   return measurement < kMeasurementCount ? configuration.photodiode_selection(measurement)
-                                         : quolla_sub_measurements(measurement);
+                                         : quolla_sub_measurement_mask(measurement);
 }
 }  // namespace
 

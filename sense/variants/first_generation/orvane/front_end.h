@@ -43,7 +43,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   apply_settings();  // writes changed settings to the chip: now or, while it measures, between two frames
 
   // Returns the current frame with all samples, for the host. Only valid while a client processes the frame.
-  const OrvaneFrame& fill_complete_frame() {
+  const OrvaneFrame& build_host_frame() {
     reading_.add_host_only_samples(settings_, record_);
     return record_;
   }
@@ -62,8 +62,8 @@ class OrvaneFrontEnd final : public FrontEnd {
  public:
   FrontEndRegisters registers{kOrvaneRegisters, values_, changed_};
   OrvaneSaturation saturation{registers, errors};
-  // Whether a setting of the measurements has changed since the last write. Changes of other registers, which for example
-  // control the reaction to saturation, do not affect the measured frames.
+  // Whether a setting of the measurements has changed since the last write. Changes of other registers, which for
+  // example control the reaction to saturation, do not affect the measured frames.
   bool has_new_settings = false;
   CommandBatch<ChipLink::kMaxWords> batch{};
 

@@ -81,7 +81,7 @@ TEST_F(OrvaneTest, ClientsReceiveFramesOnlyDuringMeasurementsAndAfterRestarts) {
   EXPECT_EQ(received.back().flags, 0u);
   EXPECT_EQ(received.back().slots, 1u);
   EXPECT_EQ(received.back().period, 128u);
-  EXPECT_EQ(front_end.fill_complete_frame().samples[kOrvaneSampleCount - 1].photodiodes, 1u)
+  EXPECT_EQ(front_end.build_host_frame().samples[kOrvaneSampleCount - 1].photodiodes, 1u)
       << "an unused sample";
   EXPECT_EQ(front_end.request_stop(), CommStatus::ok);
   board.run_for(3 * kPeriod);

@@ -251,7 +251,7 @@ IoStatus write_registers(std::span<const u8> data) {
   if (!range.count || range.page >= kPages || batch.free_word_count() < burst_word_count(range.count) + 1)
     return IoStatus::error;
   batch.add(select_page_command(range.page));
-  batch.count += write_register_commands(&batch.words[batch.count], range.first, {values, range.count});
+  batch.count += build_register_write_commands(&batch.words[batch.count], range.first, {values, range.count});
   return IoStatus::ok;
 }
 IoStatus read_register_values(Writer& answer) {

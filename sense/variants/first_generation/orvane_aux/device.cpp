@@ -56,7 +56,7 @@ IoStatus set_mode(const u8& mode) {
   if (orvane_aux.is_direct) return IoStatus::not_permitted;
   if (mode > kSingleMeasurementMode || !can_change_to_mode(mode)) return IoStatus::unsupported;
   if (const auto answer = kelsund_mode.request(mode)) return *answer;
-  if (mode) client_level_vote(kKelsundLevelClient, ActivityLevel::high);
+  if (mode) activity_level_vote(kKelsundActivityLevelClient, ActivityLevel::high);
   constexpr u8 kKinds[] = {0, 0, 1, 2};
   ignore(orvane_aux_request(kKinds[mode]));
   return IoStatus::ok;
@@ -108,7 +108,7 @@ IoStatus set_rate(const u8& number) {
     registers.set(measurement.filter, rate.filter);
     registers.set(measurement.shift, rate.shift);
   }
-  registers.set(kAuxPeriod, rate.period);
+  registers.set(kAuxSamplePeriod, rate.period);
   return flush_settings();
 }
 
@@ -199,8 +199,8 @@ IoStatus set_coefficients(const Coefficients& request) {
   return IoStatus::ok;
 }
 
-// read_field_from_chip() reads a field of a register from the chip, read_stored_field() returns the value that was set
-// last.
+// read_register_field_from_chip() reads a field of a register from the chip, read_stored_register_field() returns the
+// value that was set last.
 IoStatus read_register_word(const RegisterField& field, u16& word) {
   if (orvane_aux.state() == AuxiliaryFrontEnd::kOff) return IoStatus::not_ready;
   return result_to_io_status(orvane_aux_reg_read(field.page, &word, field.address, 1));
@@ -209,20 +209,20 @@ constexpr u8 extract_field(u16 word, const RegisterField& field) {
   return static_cast<u8>(word >> field.first & ((1 << field.width) - 1));
 }
 template <RegisterField field>
-IoStatus read_field_from_chip(Writer& answer) {
+IoStatus read_register_field_from_chip(Writer& answer) {
   u16 word;
   const IoStatus status = read_register_word(field, word);
   if (status == IoStatus::ok) answer.write(extract_field(word, field));
   return status;
 }
 template <RegisterField field>
-u8 read_stored_field() {
+u8 read_stored_register_field() {
   return static_cast<u8>(registers.get(field));
 }
 template <RegisterField field, u32 largest, u32 missing = ~0u>
-IoStatus write_field(const u8& value) {
+IoStatus write_register_field_to_chip(const u8& value) {
   if (value > largest || value == missing) return IoStatus::bad_argument;
-  return result_to_io_status(orvane_aux.write_field(field, value));
+  return result_to_io_status(orvane_aux.write_register_field_to_chip(field, value));
 }
 IoStatus set_run_bit(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
@@ -239,7 +239,8 @@ IoStatus read_reference_field(Writer& answer) {
 }
 IoStatus set_reference(const u8& which) {
   if (which > 2) return IoStatus::bad_argument;
-  return result_to_io_status(orvane_aux.write_field(kAuxReference, which == 2 ? 0 : which << 1 | 1u));
+  return result_to_io_status(
+      orvane_aux.write_register_field_to_chip(kAuxReference, which == 2 ? 0 : which << 1 | 1u));
 }
 
 struct MeasurementSettings {
@@ -275,16 +276,16 @@ IoStatus set_first_measurement(const MeasurementSettings& settings) {
   return result_to_io_status(orvane_aux_flush());
 }
 TimedMeasurementSettings second_measurement_settings() {
-  return {
-      {read_stored_field<kSecondAuxMeasurement.selection>(),
-       read_stored_field<kSecondAuxMeasurement.value3>(), read_stored_field<kSecondAuxMeasurement.filter>(),
-       read_stored_field<kSecondAuxMeasurement.shift>()},
-      registers.get(kAuxPeriod)};
+  return {{read_stored_register_field<kSecondAuxMeasurement.selection>(),
+           read_stored_register_field<kSecondAuxMeasurement.value3>(),
+           read_stored_register_field<kSecondAuxMeasurement.filter>(),
+           read_stored_register_field<kSecondAuxMeasurement.shift>()},
+          registers.get(kAuxSamplePeriod)};
 }
 IoStatus set_second_measurement(const TimedMeasurementSettings& settings) {
   if (!settings.is_valid()) return IoStatus::bad_argument;
   apply_measurement_settings(kSecondAuxMeasurement, settings);
-  registers.set(kAuxPeriod, settings.period);
+  registers.set(kAuxSamplePeriod, settings.period);
   return result_to_io_status(orvane_aux_flush());
 }
 u16 gain() {
@@ -295,7 +296,7 @@ u16 gain() {
   if (filter > 1) sum = 128 << (filter - 1) & 0xFF80;
   return static_cast<u16>(sum >> shift);
 }
-u16 period() { return registers.get(kAuxPeriod); }
+u16 period() { return registers.get(kAuxSamplePeriod); }
 
 void clear_errors() {
   orvane_aux.reset_max_queued_frames();
@@ -321,23 +322,24 @@ constexpr HidRequest kRequestTable[] = {
     {0x50, {}, writes<write_registers>(), require_direct_host_control},
     {0x51, reads<read_register_values>(), writes<read_registers>(), require_direct_host_control},
     {0x52, reads<measuring_state>(), writes<enable_measuring>(), require_direct_host_control},
-    {0x53, reads<read_field_from_chip<kAuxRange>>(), writes<write_field<kAuxRange, 7, 3>>(),
-     require_direct_mode_and_idle},
+    {0x53, reads<read_register_field_from_chip<kAuxRange>>(),
+     writes<write_register_field_to_chip<kAuxRange, 7, 3>>(), require_direct_mode_and_idle},
     {0x54, reads<read_reference_field>(), writes<set_reference>(), require_direct_mode_and_idle},
-    {0x55, reads<read_stored_field<kAuxInput>>(), writes<write_field<kAuxInput, 3>>(),
-     require_direct_mode_and_idle},
+    {0x55, reads<read_stored_register_field<kAuxInput>>(),
+     writes<write_register_field_to_chip<kAuxInput, 3>>(), require_direct_mode_and_idle},
     {0x56, reads<read_first_measurement>(), writes<set_first_measurement>(), require_direct_mode_and_idle},
     {0x57, reads<second_measurement_settings>(), writes<set_second_measurement>(),
      require_direct_mode_and_idle},
     {0x58, reads<gain>()},
     {0x59, reads<period>()},
-    {0x5A, reads<read_field_from_chip<kAuxRegister28Bit8>>(), writes<write_field<kAuxRegister28Bit8, 1>>(),
-     require_direct_mode_and_idle},
-    {0x5B, reads<read_stored_field<kAuxRegister2BBit0>>(), writes<write_field<kAuxRegister2BBit0, 1>>(),
-     require_direct_mode_and_idle},
+    {0x5A, reads<read_register_field_from_chip<kAuxRegister28Bit8>>(),
+     writes<write_register_field_to_chip<kAuxRegister28Bit8, 1>>(), require_direct_mode_and_idle},
+    {0x5B, reads<read_stored_register_field<kAuxRegister2BBit0>>(),
+     writes<write_register_field_to_chip<kAuxRegister2BBit0, 1>>(), require_direct_mode_and_idle},
     {0x5C, reads<coefficients>(), writes<set_coefficients>(), require_idle},
     {0x61, reads<read_register_values>(), writes<read_port>(), require_direct_host_control},
-    {0x62, reads<read_stored_field<kAuxRunBit>>(), writes<set_run_bit>(), require_direct_mode_and_idle},
+    {0x62, reads<read_stored_register_field<kAuxRunBit>>(), writes<set_run_bit>(),
+     require_direct_mode_and_idle},
     {0xA0, reads(property_status)},
 };
 

@@ -47,7 +47,7 @@ Info make_report_info(const kelsund_record& record) {
 }
 
 constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
-u32 tag_detail_flags(const auto& tag) {
+u32 detail_flags_of_tag(const auto& tag) {
   return flag_if(tag.detail_bit1, kUnknownDetailBit1) | flag_if(tag.detail_bit2, kUnknownDetailBit2) |
          flag_if(tag.detail_bit6, kUnknownDetailBit6);
 }
@@ -93,7 +93,7 @@ void add_single_sample_entry(const kelsund_record& record, u32 stream_flags) {
                        .zero = 0,
                        .flags = stream_flags | kSingleMeasurement |
                                 translate_flags(record.single_sample.flags, kSources),
-                       .detail = tag_detail_flags(tag) | time_sync_flag(record)},
+                       .detail = detail_flags_of_tag(tag) | time_sync_flag(record)},
               .a = static_cast<s16>(signed_value<10>(value >> 48)),
               .b = static_cast<s16>(signed_value<10>(value >> 58 | u64{tag.b_high} << 6)),
               .c = 0,
@@ -114,7 +114,7 @@ Entry make_entry(const kelsund_record::Sample& sample) {
   return {.head = {.sequence = next_entry++,
                    .zero = 0,
                    .flags = translate_flags(sample.flags, kFlags) | flag_if(tag.bit39, kUnknownTagBit39),
-                   .detail = tag_detail_flags(tag)},
+                   .detail = detail_flags_of_tag(tag)},
           .a = static_cast<s16>(signed_value<10>(tag.a)),
           .b = static_cast<s16>(signed_value<10>(tag.b)),
           .c = signed_value<24>(value),

@@ -91,7 +91,7 @@ CommStatus AuxiliaryFrontEnd::flush() {
 }
 
 // Writes one register at once, without the other changes. If that fails, the register is written with the next changes.
-CommStatus AuxiliaryFrontEnd::write_field(const RegisterField& field, u32 value) {
+CommStatus AuxiliaryFrontEnd::write_register_field_to_chip(const RegisterField& field, u32 value) {
   registers.set_without_sending(field, value);
   const u16 word = registers.get({field.page, field.address, 0, 16});
   const CommStatus status = restart_if_failed(link_.write(u32{field.page} << 8 | field.address, word));
@@ -103,7 +103,7 @@ CommStatus AuxiliaryFrontEnd::write_registers(u32 page, u32 address, std::span<c
   u16 words[1 + burst_word_count(kRegisterCount)] = {select_page_command(page)};
   if (values.empty() || page >= kRegisterPageCount || values.size() > kRegisterCount)
     return CommStatus::failed;
-  const u32 size = 1 + write_register_commands(words + 1, address, values);
+  const u32 size = 1 + build_register_write_commands(words + 1, address, values);
   return restart_if_failed(link_.send({words, size}));
 }
 
@@ -183,7 +183,7 @@ AuxiliaryFrontEnd::State AuxiliaryFrontEnd::next_state() const {
 void AuxiliaryFrontEnd::write_pending_mode() {
   if (must_restart() || next_state() == state_) return;
   state_ = next_state();
-  ignore(write_field(kAuxRunMode, requested_mode_));
+  ignore(write_register_field_to_chip(kAuxRunMode, requested_mode_));
 }
 
 void AuxiliaryFrontEnd::update_state(AuxStatus status) {

@@ -18,7 +18,12 @@ constexpr u32 kAuxCoefficientCount = 256;
 
 // Changes of the chip's step settings. Only the chip and the host interpret these settings. The first two select a kind
 // of step and set its value, and require a running stream. The others require an idle chip, and ignore the value.
-enum AuxStepMode : u32 { kAuxSetFirstStepKind, kAuxSetSecondStepKind, kAuxEnableSteps, kAuxDisableSteps };
+enum AuxStepSettingsChange : u32 {
+  kAuxSetFirstStepKind,
+  kAuxSetSecondStepKind,
+  kAuxEnableSteps,
+  kAuxDisableSteps
+};
 
 struct AuxClient {
   void (*on_record)(const kelsund_record& record);
@@ -55,10 +60,10 @@ class AuxiliaryFrontEnd final : public FrontEnd {
 
   State state() const { return must_restart() ? kOff : next_state(); }
   CommStatus request(AuxRunMode mode);       // returns "not now" while the state is about to change
-  CommStatus mode_set(u32 mode, u32 value);  // `mode`: an AuxStepMode
+  CommStatus mode_set(u32 mode, u32 value);  // `mode`: an AuxStepSettingsChange
 
   CommStatus flush();  // writes changed settings
-  CommStatus write_field(const RegisterField& field, u32 value);
+  CommStatus write_register_field_to_chip(const RegisterField& field, u32 value);
   CommStatus write_registers(u32 page, u32 address, std::span<const u16> values);
   CommStatus read_registers(u32 page, u32 address, std::span<u16> values);
   CommStatus read_port(u32 port, std::span<u16> values);

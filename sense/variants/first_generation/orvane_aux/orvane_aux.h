@@ -6,7 +6,7 @@ extern AuxiliaryFrontEnd orvane_aux;
 
 // `kind` 0: stop, 1: stream, 2: single measurements. Returns "not now" while the state is about to change.
 CommStatus orvane_aux_request(u32 kind);
-CommStatus orvane_aux_mode_set(u32 mode, u32 value);  // `mode`: an AuxStepMode
+CommStatus orvane_aux_mode_set(u32 mode, u32 value);  // `mode`: an AuxStepSettingsChange
 CommStatus orvane_aux_flush();                        // writes changed settings
 
 CommStatus orvane_aux_block_write(u32 page, u32 address, const u16* values, u32 count);

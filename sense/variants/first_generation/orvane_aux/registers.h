@@ -7,10 +7,10 @@
 constexpr u16 kAuxCoefficientPort = 0xF2;
 
 // Each field consists of a page, an address, the first bit and the width.
-constexpr RegisterField kAuxRunMode{0, 0x10, 0, 2}, kAuxRunBit{0, 0x10, 2, 1}, kAuxPeriod{0, 0x12, 0, 16},
-    kAuxRange{0, 0x13, 0, 3}, kAuxInput{0, 0x1B, 0, 2}, kAuxStepValue{0, 0x1C, 0, 5},
-    kAuxStepMode{0, 0x1D, 0, 3}, kAuxStepsDisabled{0, 0x1D, 0, 1}, kAuxReference{0, 0x27, 0, 2},
-    kAuxRegister28Bit8{0, 0x28, 8, 1}, kAuxRegister2BBit0{0, 0x2B, 0, 1};
+constexpr RegisterField kAuxRunMode{0, 0x10, 0, 2}, kAuxRunBit{0, 0x10, 2, 1},
+    kAuxSamplePeriod{0, 0x12, 0, 16}, kAuxRange{0, 0x13, 0, 3}, kAuxInput{0, 0x1B, 0, 2},
+    kAuxStepValue{0, 0x1C, 0, 5}, kAuxStepMode{0, 0x1D, 0, 3}, kAuxStepsDisabled{0, 0x1D, 0, 1},
+    kAuxReference{0, 0x27, 0, 2}, kAuxRegister28Bit8{0, 0x28, 8, 1}, kAuxRegister2BBit0{0, 0x2B, 0, 1};
 
 // The chip makes two measurements, whose registers are neighbours and have the same fields.
 struct AuxMeasurement {

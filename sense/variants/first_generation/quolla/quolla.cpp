@@ -148,6 +148,6 @@ const OpticalConfiguration& quolla_configuration() { return measuring.configurat
 const OpticalMeasurement& quolla_measurement(u32 measurement) {
   return measuring.measurement[measurement - kFirstQuollaMeasurementIndex];
 }
-u8 quolla_sub_measurements(u32 measurement) {
+u8 quolla_sub_measurement_mask(u32 measurement) {
   return measuring.selections[measurement - kFirstQuollaMeasurementIndex];
 }

@@ -53,4 +53,4 @@ void te_quolla_get_optical_measurement(void* out, u32 measurement);
 // The configuration that the front end measures with, even if the host edits the set-up meanwhile.
 const OpticalConfiguration& quolla_configuration();
 const OpticalMeasurement& quolla_measurement(u32 measurement);
-u8 quolla_sub_measurements(u32 measurement);
+u8 quolla_sub_measurement_mask(u32 measurement);

@@ -33,7 +33,7 @@ IoStatus set_mode(const u8& key) {
   return status;
 }
 
-u8 setup_editing_state() { return quolla_state == kQuollaBeingEdited; }
+u8 quolla_editing_state() { return quolla_state == kQuollaBeingEdited; }
 IoStatus open(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (quolla_state == kQuollaMeasuring) return IoStatus::not_permitted;
@@ -117,7 +117,7 @@ IoStatus set_pattern_entry_values(std::span<const u8> data) {
 // Reads or writes a setting that every slot has.
 using Photodiode = QuollaSlot::Photodiode;
 template <typename Value, auto read>
-IoStatus slot_settings(Writer& answer) {
+IoStatus read_slot_settings(Writer& answer) {
   for (const QuollaSlot& slot : std::span(set_up.slots).first(set_up.slot_count)) {
     answer.write(slot.slot);
     answer.write(read(slot));
@@ -139,7 +139,7 @@ IoStatus set_slot_settings(std::span<const u8> data) {
 }
 template <typename Value, auto read, auto write>
 constexpr HidRequest slot_settings_request(u8 id) {
-  return {id, reads<slot_settings<Value, read>>(), writes<set_slot_settings<Value, write>>(),
+  return {id, reads<read_slot_settings<Value, read>>(), writes<set_slot_settings<Value, write>>(),
           require_editable_setup};
 }
 
@@ -183,7 +183,7 @@ bool set_photodiode_choices(QuollaSlot& slot, PhotodiodeChoices choices) {
 
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
-    {0x30, reads<setup_editing_state>(), writes<open>()},
+    {0x30, reads<quolla_editing_state>(), writes<open>()},
     {0x31, reads(set_up.rate), writes(set_up.rate, 256, IoStatus::bad_argument), require_editable_setup},
     {0x32, reads<sequence>(), writes<set_pattern_sequence>(), require_editable_setup},
     {0x33, reads(set_up.pattern_count),

@@ -155,7 +155,7 @@ u8 contact_run_additional_check(const AlgorithmInput& input) {
 }
 
 void contact_request_light_check_tuning() { light_check.is_tuning_requested = true; }
-void contact_tune_only_on_request(bool on) { light_check.tunes_on_request_only = on; }
+void contact_set_tuning_only_on_request(bool on) { light_check.tunes_on_request_only = on; }
 
 void contact_fill_summary(ContactSummary& summary) {
   for (u32 i = 0; i < ReflectedLightComparison::kLightSetCount; ++i)

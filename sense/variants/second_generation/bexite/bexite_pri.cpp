@@ -48,5 +48,5 @@ FrontEndState front_end_state() {
     return bexite_pri.is_unresponsive() ? FrontEndState::unresponsive : FrontEndState::off;
   return bexite_pri.state() == BexiteFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
-bool front_end_is_ready_for_modes() { return front_end_state() != FrontEndState::off; }
+bool front_end_accepts_mode_requests() { return front_end_state() != FrontEndState::off; }
 bool front_end_is_in_direct_mode() { return bexite_pri.is_direct; }

@@ -132,11 +132,11 @@ CommStatus get_led_level(u32 slot, u8* level) {
 // For settings that each slot has twice, once for each half of the photodiodes. Messages contain the settings of all
 // slots for the first half, and then those for the second half.
 template <CommStatus (*getter)(u32, u32, u8*), u32 count>
-CommStatus get_photodiode_half_setting(u32 index, u8* value) {
+CommStatus get_setting_of_photodiode_half(u32 index, u8* value) {
   return getter(index % count, index / count, value);
 }
 template <CommStatus (*setter)(u32, u32, u32), u32 count>
-CommStatus set_photodiode_half_setting(u32 index, u32 value) {
+CommStatus set_setting_of_photodiode_half(u32 index, u32 value) {
   return setter(index % count, index / count, value);
 }
 // The host's message contains the number of slots, and then which LED each slot uses.
@@ -186,7 +186,7 @@ IoStatus write_registers(std::span<const u8> data) {
   BexiteCommandBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
   if (!range.count || batch.free_word_count() <= burst_word_count(range.count)) return IoStatus::error;
-  batch.count += write_register_commands(&batch.words[batch.count], range.first, {values, range.count});
+  batch.count += build_register_write_commands(&batch.words[batch.count], range.first, {values, range.count});
   batch.ends_with_window_function = false;
   return IoStatus::ok;
 }
@@ -295,11 +295,11 @@ constexpr HidRequest kRequestTable[] = {
     {0x36, reads<read_register_field<kBexiteSampleMode[0]>>(),
      writes<write_register_field<kBexiteSampleMode[0], 2, 0>>(), require_manual_mode},
     indexed_request<get_led_level<0>, bexite_pri_set_slot_level0, kBexiteMaxSlots[0]>(0x37),
-    indexed_request<get_photodiode_half_setting<bexite_pri_get_channel_field, kBexiteChannelCount>,
-                    set_photodiode_half_setting<bexite_pri_set_channel_field, kBexiteChannelCount>,
+    indexed_request<get_setting_of_photodiode_half<bexite_pri_get_channel_field, kBexiteChannelCount>,
+                    set_setting_of_photodiode_half<bexite_pri_set_channel_field, kBexiteChannelCount>,
                     2 * kBexiteChannelCount>(0x38),
-    indexed_request<get_photodiode_half_setting<bexite_pri_get_pair_field, kBexitePhotodiodePairCount>,
-                    set_photodiode_half_setting<bexite_pri_set_pair_field, kBexitePhotodiodePairCount>,
+    indexed_request<get_setting_of_photodiode_half<bexite_pri_get_pair_field, kBexitePhotodiodePairCount>,
+                    set_setting_of_photodiode_half<bexite_pri_set_pair_field, kBexitePhotodiodePairCount>,
                     2 * kBexitePhotodiodePairCount>(0x39),
     {0x3A, reads<read_register_field<kUnknownRegisterAEBit0>>(),
      writes<write_register_field<kUnknownRegisterAEBit0, 1>>(), require_manual_mode},

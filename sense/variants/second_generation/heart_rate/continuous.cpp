@@ -14,7 +14,7 @@
 
 ArbiterResult arbiter_result;
 DrosselFilterTables drossel_tables;
-u16 drossel_table_use_counts[DrosselBeats::kFilterTableCount];
+u16 drossel_filter_table_use_counts[DrosselBeats::kFilterTableCount];
 
 namespace {
 // Measurement 2 with the first and with the second half of the photodiodes. A code is 2 * measurement + half, where
@@ -44,7 +44,7 @@ u32 drossel_hr_start() {
   void* const place = alg_arena_alloc(sizeof(DrosselHeartRate));
   measurement = {.algorithm = place ? new (place) DrosselHeartRate(drossel_tables, timestamps) : nullptr};
   arbiter_result = {};
-  agc_client_enable(kAgcContinuousClient, 1);
+  agc_client_enable(kAgcContinuousHeartRateClient, 1);
   return place ? 0 : 1;
 }
 
@@ -53,7 +53,7 @@ u32 variance_arbiter_stop() {
   accel_svc_client_enable(kAccelStatisticsClientId, 0);
   measurement = {};
   alg_arena_reset();
-  agc_client_enable(kAgcContinuousClient, 0);
+  agc_client_enable(kAgcContinuousHeartRateClient, 0);
   return 0;
 }
 
@@ -106,7 +106,7 @@ void send_evaluation(const DrosselHeartRate* algorithm, u64 time) {
 
 void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
   if (std::exchange(restart_is_due, false)) algorithm->restart(drossel_tables);
-  if (input.status() & kFrameRestarted) agc_client_enable(kAgcContinuousClient, 1);
+  if (input.status() & kFrameRestarted) agc_client_enable(kAgcContinuousHeartRateClient, 1);
   heart_rate_statistics.missing_samples += algorithm->add(make_drossel_frame(input));
   timestamps = algorithm->timestamps();
   if (const auto* const bins = algorithm->new_bins();
@@ -124,7 +124,7 @@ void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
     set(kOutcomeResetsMagnitudeVariance, algorithm->has_updated_watch_worn_score());
   if (half_second && heart_rate_diagnostics[kArbiterEstimates]) send_evaluation(algorithm, input.head.time);
   if (half_second & VarianceTracker::kLongWindowClosed)
-    ++drossel_table_use_counts[DrosselBeatDetector::filter_table_from_flags(half_second)];
+    ++drossel_filter_table_use_counts[DrosselBeatDetector::filter_table_from_flags(half_second)];
   if (!algorithm->result()) return;
   arbiter_result = *algorithm->result();
   telurix_result_report_send(arbiter_result);
@@ -139,7 +139,7 @@ u32 drossel_hr_run(const AlgorithmInput& input) {
   if (!algorithm) return kNotProcessed;
   if (was_started) algorithm->begin(input.head.time);
 
-  const bool is_faulty = !optical_mode_fault_free(input.context.gain_flags, kAgcContinuousClient);
+  const bool is_faulty = !optical_mode_fault_free(input.context.gain_flags, kAgcContinuousHeartRateClient);
   if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kDrosselChannelCodes, is_faulty);
   if (!is_faulty) {
     if (was_faulty) algorithm->drossel_state_reset();

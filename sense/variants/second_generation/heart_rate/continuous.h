@@ -8,4 +8,4 @@ void drossel_restart();   // restarts with the current tables
 void drossel_hr_reset();  // restarts with the default tables
 
 // For each filter table, the number of five-minute windows at whose end the table was in use.
-extern u16 drossel_table_use_counts[DrosselBeats::kFilterTableCount];
+extern u16 drossel_filter_table_use_counts[DrosselBeats::kFilterTableCount];

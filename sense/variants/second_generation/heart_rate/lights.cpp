@@ -10,8 +10,8 @@ constexpr ChannelSampleCodes kTachogramChannelCodes[] = {{8}, {11}, {12}, {15}};
 constexpr ChannelSampleCodes kBandPassChannelCodes[] = {{8}, {26}};
 // Host tools expect each of the band-pass stream's channels twice.
 constexpr ChannelSampleCodes kRecordedBandPassChannelCodes[] = {{8}, {8}, {26}, {26}};
-constexpr ChannelSampleCodes kSpotChannelCodes[] = {{33}, {26}, {1}, {0}},
-                             kRotatedSpotChannelCodes[] = {{8}, {31}, {0}, {1}};
+constexpr ChannelSampleCodes kSpotMeasurementChannelCodes[] = {{33}, {26}, {1}, {0}},
+                             kRotatedSpotMeasurementChannelCodes[] = {{8}, {31}, {0}, {1}};
 
 constexpr u32 measurement_mask(std::span<const ChannelSampleCodes> channels) {
   u32 measurements = 0;
@@ -33,9 +33,10 @@ constexpr AlgorithmLights make_band_pass_lights() {
   result.recorded = kRecordedBandPassChannelCodes;
   return result;
 }
-constexpr AlgorithmLights kSpotMeasurementLights = make_algorithm_lights(kSpotChannelCodes, 0x2000),
+constexpr AlgorithmLights kSpotMeasurementLights =
+                              make_algorithm_lights(kSpotMeasurementChannelCodes, 0x2000),
                           kRotatedSpotMeasurementLights =
-                              make_algorithm_lights(kRotatedSpotChannelCodes, 0x1000);
+                              make_algorithm_lights(kRotatedSpotMeasurementChannelCodes, 0x1000);
 
 // Chosen when Drossel starts, by the side on which the watch is worn.
 const AlgorithmLights* spot_measurement_lights = &kRotatedSpotMeasurementLights;
@@ -59,7 +60,7 @@ const AlgorithmLights& drossel_lights() {
 bool optical_mode_fault_free(u64 status, u32 client) {
   const auto is_settled = [status](u32 measurements) { return !(status & measurements); };
   switch (client) {
-    case kAgcContinuousClient: return is_settled(1 << 2);
+    case kAgcContinuousHeartRateClient: return is_settled(1 << 2);
     case kAgcBandPassClient:
     case kAgcFastGainControlClient:
     case kAgcSlowGainControlClient: return is_settled(kBandPassLights.measurements);

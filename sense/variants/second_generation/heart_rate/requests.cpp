@@ -19,7 +19,7 @@ IoStatus set_mode(const u8& key) {
 constexpr u64 kZeroAnswer = 0;
 IoStatus refuse_data(const u64&) { return IoStatus::error; }
 
-void clear_table_use_counts() { std::ranges::fill(drossel_table_use_counts, u16{0}); }
+void clear_filter_table_use_counts() { std::ranges::fill(drossel_filter_table_use_counts, u16{0}); }
 
 // Stores each value that is valid, even if another one is not.
 IoStatus set_filter_tables(const DrosselFilterTables& tables) {
@@ -44,7 +44,7 @@ constexpr u8 kSingleZeroByteAnswer = 0;
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
     {0x0B, reads(kZeroAnswer), writes<refuse_data>()},
-    {0x69, reads(drossel_table_use_counts), runs_action_if_confirmed<clear_table_use_counts>()},
+    {0x69, reads(drossel_filter_table_use_counts), runs_action_if_confirmed<clear_filter_table_use_counts>()},
     {0x6A, reads<drossel_timestamps>(), runs_action_if_confirmed<drossel_hr_reset>()},
     {0x6B, reads(drossel_tables), writes<set_filter_tables>()},
     {0x7A, reads(kSingleZeroByteAnswer)},

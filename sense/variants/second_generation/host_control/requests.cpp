@@ -49,7 +49,7 @@ constexpr HidRequest kRequestTable[] = {
 };
 }  // namespace
 
-constinit PacketRing tl_scm_bulk(bulk_space, kBulkSendThreshold);
+constinit PacketRing tl_scm_bulk_ring(bulk_space, kBulkSendThreshold);
 constinit const u32 kManagementCountersIndex = 7;
 constinit const HidRequests kCommRequests{kRequestTable, &kSharedCommRequests};
 

@@ -20,7 +20,7 @@ constexpr ModeFlags kModeFlags[] = {{kFrameStartsHeartRateMode, kFrameEndsHeartR
                                     {kFrameStartsFerraneMode, kFrameEndsFerraneMode}};
 
 void optical_hal_report_send(u32 wake, const SecondGenerationFrame* frame) {
-  optical_send_container(wake, common_sections(*frame));
+  optical_send_frame_container(wake, common_sections(*frame));
 }
 
 constexpr bool is_skin_contact_sample(const OpticalSample& sample) {

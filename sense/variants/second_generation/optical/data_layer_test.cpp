@@ -7,7 +7,7 @@
 #include "sense/skin_contact/episodes/pimbo.h"
 
 PimboSettings pimbo_settings;
-void optical_send_container(u32, std::span<const SectionView>) {}
+void optical_send_frame_container(u32, std::span<const SectionView>) {}
 
 namespace {
 TEST(OpticalDataLayer, AlgorithmFrameNumbersDoNotWrapAt16Bits) {

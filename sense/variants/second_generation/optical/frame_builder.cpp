@@ -66,7 +66,7 @@ void build_plan(const bexite_frame_record& record, u32 resource, u32 start, Reso
     for (u32 half = 0; half < halves && start + at + step <= kBexiteSampleCount; ++half, at += step) {
       const BexiteSample* const samples = &record.samples[start + at];
       plan.samples[plan.count++] = {.sample = make_sample_template(samples[0], samples[step - 1], rate),
-                                    .code = sample_code_of_half(pattern[slot], half),
+                                    .code = sample_code_of_photodiode_half(pattern[slot], half),
                                     .first = static_cast<u8>(at),
                                     .second = static_cast<u8>(at + step - 1)};
     }

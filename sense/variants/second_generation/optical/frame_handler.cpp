@@ -109,7 +109,7 @@ void on_configuration_confirmed(u32* flags) {
 // measurements on behalf of Pimbo.
 void request_gain_control() {
   constexpr u32 kPimboClient = 25;
-  pimbo.requests = agc_active_clients() >> kPimboClient & 1
+  pimbo.requests = agc_active_client_mask() >> kPimboClient & 1
                        ? agc_client_key(kPimboClient, optical_shared_sample_rate())
                        : 0;
 }

@@ -38,7 +38,7 @@ constexpr u8 kContinuousSampleCodes[] = {8, 9}, kBandPassSampleCodes[] = {16, 17
                                     60, 61, 64, 65, 68, 69, 72, 73, 76, 77, 80, 81};
 
 constexpr AgcClientInfo kAgcClients[] = {
-    {kAgcContinuousClient, 1, kContinuousSampleCodes, kHeartRateSettingsAt8Hz},
+    {kAgcContinuousHeartRateClient, 1, kContinuousSampleCodes, kHeartRateSettingsAt8Hz},
     {kAgcBandPassClient, 2, kBandPassSampleCodes, kHeartRateSettingsAt256Hz},
     {kAgcTachogramClient, 1, kTachogramSampleCodes, kHeartRateSettingsAt256Hz},
     {kAgcDrosselClient, 1, kSpotSampleCodes, kHeartRateSettingsAt256Hz},
@@ -54,7 +54,7 @@ constinit const AgcHardwareTraits kAgcHardwareTraits{
     .clients = kAgcClients,
     .brightness = hal_led_power,
     .follower = kAgcSecondPimboClient,
-    .followed = 1 << kAgcContinuousClient | 1 << kAgcBandPassClient | 1 << kAgcTachogramClient |
+    .followed = 1 << kAgcContinuousHeartRateClient | 1 << kAgcBandPassClient | 1 << kAgcTachogramClient |
                 1 << kAgcDrosselClient | 1 << kAgcFastGainControlClient | 1 << kAgcSlowGainControlClient};
 
 // Returns the request key for the additional measurements that gain control needs for this client; 0: it needs none.

@@ -113,7 +113,7 @@ void monitor_gains(u64 key) {
   const u32 clients[] = {kAgcHardwareTraits.followed, 1u << kAgcHardwareTraits.follower};
   for (u32 i = 0; i < std::size(clients); ++i) {
     GainMonitor& watch = watches[i];
-    const u32 active = agc_active_clients() & clients[i];
+    const u32 active = agc_active_client_mask() & clients[i];
     if (!active) continue;
     const u32 client = static_cast<u32>(std::countr_zero(active));
     if (!optical_mode_fault_free(agc_unsettled_measurement_mask(), client)) {
@@ -123,7 +123,7 @@ void monitor_gains(u64 key) {
     if (!watch.is_due(frequency)) continue;
     const GainComparison comparison = compare_gains(client);
     const bool must_retune = watch.update(comparison);
-    record_gain_monitor(watch, comparison);
+    record_gain_comparison(watch, comparison);
     if (!must_retune) continue;
     agc_client_enable(client, 1);
     report(watch);

@@ -53,7 +53,7 @@ void record_gain_steps(std::span<const u16> codes, u64 time) {
   }
 }
 
-void record_gain_monitor(const GainMonitor& monitor, const GainComparison& comparison) {
+void record_gain_comparison(const GainMonitor& monitor, const GainComparison& comparison) {
   if (!heart_rate_diagnostics[kGainMonitorRecords]) return;
   GainMonitorRecord record{.watch = {},
                            .power = comparison.power,

@@ -7,4 +7,4 @@
 // Call for each frame. Records the frame's measurements that are not settled. `codes`: the frame's sample
 // codes, see AgcSamples.
 void record_gain_steps(std::span<const u16> codes, u64 time);
-void record_gain_monitor(const GainMonitor& monitor, const GainComparison& comparison);
+void record_gain_comparison(const GainMonitor& monitor, const GainComparison& comparison);

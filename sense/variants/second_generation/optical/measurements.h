@@ -15,6 +15,6 @@ constexpr u32 kHeartRateMeasurementPatternCount = 11, kSkinMeasurementPatternCou
 std::span<const u8> hal_pattern_measurements(u32 resource, u32 pattern);
 
 // Returns the code of the sample that the given half of the photodiodes (0 or 1) takes in a measurement.
-constexpr u16 sample_code_of_half(u32 measurement, u32 half) {
+constexpr u16 sample_code_of_photodiode_half(u32 measurement, u32 half) {
   return static_cast<u16>(2 * measurement + half);
 }

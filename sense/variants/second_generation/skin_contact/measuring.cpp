@@ -148,7 +148,7 @@ u8 contact_run_additional_check(const AlgorithmInput& input) {
 }
 
 void contact_request_light_check_tuning() { quick_check.is_tuning_requested = true; }
-void contact_tune_only_on_request(bool on) { quick_check.tunes_on_request_only = on; }
+void contact_set_tuning_only_on_request(bool on) { quick_check.tunes_on_request_only = on; }
 
 void contact_fill_summary(ContactSummary& summary) {
   constexpr float kNone = 1e8f;

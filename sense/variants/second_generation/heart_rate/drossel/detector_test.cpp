@@ -20,7 +20,7 @@ struct Wearer {
   u32 wear(u32 seconds) {  // returns the combined flags of all calls
     u32 flags = 0;
     for (u32 i = 0; i < 8 * seconds; ++i) {
-      const float light = -100'000 * pulse.reflected_share_after(1 / 8.) + noise * spread(random);
+      const float light = -100'000 * pulse.reflected_light_share_after(1 / 8.) + noise * spread(random);
       flags |= last = detector.drossel_detect(light, motion);
     }
     return flags;

@@ -12,7 +12,8 @@ struct Wearer {
     std::vector<ArbiterResult> results;
     for (u32 i = 0; i < DrosselHeartRate::kFramesPerSecond * seconds; ++i) {
       frame.time += sensing_second / DrosselHeartRate::kFramesPerSecond;
-      frame.lit = frame.dark + light * pulse.reflected_share_after(1. / DrosselHeartRate::kFramesPerSecond);
+      frame.lit =
+          frame.dark + light * pulse.reflected_light_share_after(1. / DrosselHeartRate::kFramesPerSecond);
       missing += algorithm.add(frame);
       ++frame.number;
       if (algorithm.result()) results.push_back(*algorithm.result());
