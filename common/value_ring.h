@@ -15,9 +15,9 @@ class ValueRing {
 
  public:
   constexpr void push(const T& value) {
-    values_[index_of(count_)] = value;
+    values_[slot_index(count_)] = value;
     if (is_full())
-      first_ = static_cast<u16>(index_of(1));
+      first_ = static_cast<u16>(slot_index(1));
     else
       ++count_;
   }
@@ -28,7 +28,7 @@ class ValueRing {
   }
   constexpr void clear() { first_ = count_ = 0; }
   constexpr void drop_oldest() {
-    first_ = static_cast<u16>(index_of(1));
+    first_ = static_cast<u16>(slot_index(1));
     --count_;
   }
   constexpr T pop_oldest() {
@@ -39,8 +39,8 @@ class ValueRing {
   // Removes all values except the oldest `count`. There must be at least `count` values.
   constexpr void keep_oldest(u32 count) { count_ = static_cast<u16>(count); }
 
-  constexpr const T& operator[](u32 i) const { return values_[index_of(i)]; }
-  constexpr T& operator[](u32 i) { return values_[index_of(i)]; }
+  constexpr const T& operator[](u32 i) const { return values_[slot_index(i)]; }
+  constexpr T& operator[](u32 i) { return values_[slot_index(i)]; }
   constexpr const T& newest() const { return (*this)[count_ - 1u]; }
   constexpr T& newest() { return (*this)[count_ - 1u]; }
   constexpr u32 count() const { return count_; }
@@ -55,7 +55,7 @@ class ValueRing {
   }
 
  private:
-  constexpr u32 index_of(u32 i) const {  // `i` must be less than twice the capacity
+  constexpr u32 slot_index(u32 i) const {  // `i` must be less than twice the capacity
     const u32 at = first_ + i;
     return at < kCapacity ? at : at - kCapacity;
   }

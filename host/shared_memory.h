@@ -36,9 +36,9 @@ class SharedMemory {
   Buffer allocate(u64 size);  // returns whole pages, filled with zeros
   void release(const Buffer& buffer);
 
-  // Allocates the memory that a coprocessor requests with the BufferWord `request`, and returns the answer. Frees the
-  // coprocessor's previous buffer in `buffer`, since it requests a new one after every deep sleep. Returns nothing if
-  // the size is invalid.
+  // Allocates the memory that a coprocessor requests with the BufferDescriptorWord `request`, and returns the answer.
+  // Frees the coprocessor's previous buffer in `buffer`, since it requests a new one after every deep sleep. Returns
+  // nothing if the size is invalid.
   static constexpr u64 kMaxAllocationSize = 4 << 20;
   std::optional<u64> allocate_on_request(u64 request, Buffer& buffer);
 

@@ -167,7 +167,7 @@ void UPBlock_BICS_v4::set_level(u32 level) {
 
 // Sets the average brightness of the picture. The statistics depend on it, because the panel reduces the light of each
 // pixel in bright pictures. The next frame writes the new value to the hardware.
-void UPBlock_BICS_v4::set_picture_level(double level) {
+void UPBlock_BICS_v4::set_average_picture_level(double level) {
   if (!is_powered_ || std::exchange(picture_level_, level) == level) return;
   update_brightness_levels(level_ / 65536.0);
 }

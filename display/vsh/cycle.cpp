@@ -67,7 +67,7 @@ void VSHProcessor::on_brightness_change(u32 nits) {
   brightness_ = static_cast<float>(nits >> 16);
 }
 
-void VSHProcessor::set_picture_level(float level) {
+void VSHProcessor::set_average_picture_level(float level) {
   if (!std::isnan(level)) {
     level_ = level;
     return;

@@ -67,8 +67,8 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   GXVStatus measure_adc();
   void restore_white_point();
   bool needs_picture_level() const { return phase_ < kStop; }
-  void set_picture_level(float level);  // NaN: the level is unknown
-  void on_brightness_change(u32 nits);  // `nits` is a 16.16 number
+  void set_average_picture_level(float level);  // NaN: the level is unknown
+  void on_brightness_change(u32 nits);          // `nits` is a 16.16 number
   void temperature_changed();
 
  private:

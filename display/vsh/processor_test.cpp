@@ -62,7 +62,7 @@ struct Vsh : testing::Test, GXV::VshDisplayServices {
       EXPECT_EQ(enter(phase), GXV_OK);
     EXPECT_TRUE(is_measurable);
     EXPECT_FALSE(white.use_ilk1());
-    processor.set_picture_level(1);
+    processor.set_average_picture_level(1);
     meanwhile();
     EXPECT_EQ(enter(Processor::kStop), GXV_OK);
     EXPECT_FALSE(is_measurable);
@@ -121,12 +121,12 @@ TEST_F(Vsh, IgnoresMeasurementsDuringWhichConditionsChange) {
     const char* name;
     std::function<void()> disturbance;
     bool counts;
-  } cases[] = {
-      {"a degree", [&] { set_temperature(26); }, true},
-      {"more", [&] { set_temperature(27.01); }, false},
-      {"brightness", [&] { processor.on_brightness_change(kNits << 16); }, false},
-      {"no picture", [&] { processor.set_picture_level(std::numeric_limits<float>::quiet_NaN()); }, false},
-      {"no reading", [&] { measurement = GXV_ERROR; }, false}};
+  } cases[] = {{"a degree", [&] { set_temperature(26); }, true},
+               {"more", [&] { set_temperature(27.01); }, false},
+               {"brightness", [&] { processor.on_brightness_change(kNits << 16); }, false},
+               {"no picture",
+                [&] { processor.set_average_picture_level(std::numeric_limits<float>::quiet_NaN()); }, false},
+               {"no reading", [&] { measurement = GXV_ERROR; }, false}};
   for (const auto& [name, disturbance, counts] : cases) {
     SCOPED_TRACE(name);
     reading = kExpected;

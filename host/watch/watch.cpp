@@ -209,7 +209,7 @@ void Watch::simulate_idle() {
   put_host_to_sleep(hub);
 }
 
-void Watch::simulate_use() {
+void Watch::simulate_wearer_actions() {
   wake_host(hub);
   if (display) wake_host(*display);
   if (sensing && sensing->crown) set_crown_mode(CrownMode::rotation);

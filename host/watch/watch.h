@@ -32,9 +32,9 @@ class Watch {
   void start_host_services(Machine& machine);
 
   // Simulates that the wearer stops looking at the watch: the hosts sleep, the crown is off and the display keeps its
-  // picture. simulate_use() ends this.
+  // picture. simulate_wearer_actions() ends this.
   void simulate_idle();
-  void simulate_use();
+  void simulate_wearer_actions();
   void put_host_to_sleep(Machine& machine);  // only for the always-on image and the display
   void wake_host(Machine& machine);
 

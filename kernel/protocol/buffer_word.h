@@ -4,7 +4,7 @@
 
 enum BufferSizeUnit : u32 { kBufferSizeInPages = 1, kBufferSizeInMegabytes = 2 };
 
-union BufferWord {
+union BufferDescriptorWord {
   u64 word = 0;
   Field64<0, 43> address;  // physical
   Field64<44, 51> units;   // size, rounded up
@@ -21,7 +21,7 @@ struct SharedBuffer {
 inline u64 encode_buffer(SharedBuffer buffer) {
   constexpr u64 kPage = 1 << 12, kMegabyte = 1 << 20;
   const u64 pages = (buffer.size + kPage - 1) / kPage;
-  BufferWord word;
+  BufferDescriptorWord word;
   word.address = buffer.address;
   word.in_pages = pages * kPage < kMegabyte;
   word.in_megabytes = !word.in_pages;
@@ -30,7 +30,7 @@ inline u64 encode_buffer(SharedBuffer buffer) {
 }
 
 inline SharedBuffer decode_buffer(u64 message) {
-  const BufferWord word{message};
+  const BufferDescriptorWord word{message};
   const u64 sign_extended = static_cast<u64>(static_cast<s64>(message << 20) >> 20);  // from bit 43
   u64 unit = 0;
   if (word.in_pages)

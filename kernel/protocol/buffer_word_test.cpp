@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-TEST(BufferWord, RoundsSizesUp) {
+TEST(BufferDescriptorWord, RoundsSizesUp) {
   const struct {
     u64 size, word, decoded;
   } cases[] = {
@@ -20,7 +20,7 @@ TEST(BufferWord, RoundsSizesUp) {
   }
 }
 
-TEST(BufferWord, SignExtendsAddresses) {
+TEST(BufferDescriptorWord, SignExtendsAddresses) {
   EXPECT_EQ(decode_buffer(0x0010'17FF'FFFF'F000).address, 0x07FF'FFFF'F000u);
   EXPECT_EQ(decode_buffer(0x0010'1800'0000'0000).address, 0xFFFF'F800'0000'0000u);
   EXPECT_EQ(encode_buffer({0xFFFF'F800'0000'0000, 4096}), 0x0010'1800'0000'0000u);

@@ -64,8 +64,8 @@ enum KSQ_stop_code : u32 {
   KSQ_STOP_FATAL = 6,  // also used if the host requests a log with KSQ_CRASH_MESSAGE_LOG_STOP
 };
 
-// Messages of endpoint 1. The coprocessor sends a BufferWord (buffer_word.h)
-// - with address 0, to request memory for the log; the host answers with another BufferWord,
+// Messages of endpoint 1. The coprocessor sends a BufferDescriptorWord (buffer_word.h)
+// - with address 0, to request memory for the log; the host answers with another BufferDescriptorWord,
 // - or at its start and after some sleeps, to announce its own memory for the log; the host need not answer,
 // - and whenever it has written a log, with the log's address and size.
 //

@@ -1,8 +1,8 @@
 // The buffer with report channels that the host provides and reads, and the messages of endpoint 4 about it:
 //
 //   coprocessor                                    host
-//     BufferWord with address 0                -->
-//                                              <-- BufferWord (buffer_word.h)
+//     BufferDescriptorWord with address 0                -->
+//                                              <-- BufferDescriptorWord (buffer_word.h)
 //     kIoReportFormattedMessage                       -->
 //     kIoReportChannelAddedMessage, for each channel  -->
 //                                              <-- kIoReportAcknowledge
@@ -82,7 +82,7 @@ constexpr u64 pack_name(const char* text) {
   return packed;
 }
 
-constexpr u64 kIoReportBufferSize = 256 << 10;  // requested with a BufferWord
+constexpr u64 kIoReportBufferSize = 256 << 10;  // requested with a BufferDescriptorWord
 
 // Messages from the coprocessor.
 constexpr u64 kIoReportRefreshedMessage = 0x40'0000'0000'0000;
@@ -94,5 +94,5 @@ enum IoReportCommand : u32 { kIoReportSetBuffer = 0, kIoReportRefresh = 1, kIoRe
 
 union IoReportRequest {
   u64 word = 0;
-  Field64<54, 55> command;  // with kIoReportSetBuffer, the message is a BufferWord
+  Field64<54, 55> command;  // with kIoReportSetBuffer, the message is a BufferDescriptorWord
 };

@@ -22,8 +22,8 @@ static_assert(sizeof(SyslogEntry) == 32);
 
 constexpr u64 syslog_entry_size(u32 text_size) { return sizeof(SyslogEntry) + text_size; }
 
-// Messages from the coprocessor. It also sends a BufferWord (buffer_word.h, types 1 and 2), with which it offers its
-// own buffer for the ring or requests one from the host.
+// Messages from the coprocessor. It also sends a BufferDescriptorWord (buffer_word.h, types 1 and 2), with which it
+// offers its own buffer for the ring or requests one from the host.
 enum SyslogType : u32 { kSyslogEntryReady = 5, kSyslogBufferLayout = 8 };
 
 union SyslogNotification {

@@ -45,7 +45,7 @@ void optical_mode_report() {
                     .time = current_sensing_time(),
                     .enabled = optical_alg_enabled_mask_all(),
                     .running = optical_alg_running_mask_all()};
-  optical_state_send(state_report, &report, sizeof report);
+  optical_send_state_report(state_report, &report, sizeof report);
   const u32 enabled = report.enabled ^ std::exchange(last_enabled, u32{report.enabled}),
             running = report.running ^ std::exchange(last_running, u32{report.running});
   for (Listener& listener : listeners) {

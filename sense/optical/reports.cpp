@@ -21,7 +21,7 @@ void optical_iface_send(const void* report, u32 length) {
 void optical_iface_send_wake(const void* report, u32 length) {
   count_report(comm_iface_send(kOptical, report, length, kSendAndWakeHost) == 0);
 }
-void optical_state_send(StateReport& state, const void* report, u32 length) {
+void optical_send_state_report(StateReport& state, const void* report, u32 length) {
   count_report(state.send(report, length, kSendAndWakeHost));
 }
 

@@ -16,5 +16,5 @@ void optical_iface_send(const void* report, u32 length);
 void optical_iface_send_wake(const void* report, u32 length);
 // Sends a report that the host must receive, and wakes the host. If there is no room for the report, `state` stores it
 // until it can be sent.
-void optical_state_send(StateReport& state, const void* report, u32 length);
+void optical_send_state_report(StateReport& state, const void* report, u32 length);
 void optical_report_send(const void* report, u32 length);  // selects the urgency by the report's number

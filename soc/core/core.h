@@ -34,7 +34,7 @@ enum class SleepMode {
 class Core {
   CoreRunSlotLease slots_;
   PooledEmulator emulator_;
-  MonitorPage& monitor_;
+  SecureMonitorPage& monitor_;
   Memory memory_;
   std::unique_ptr<DataCache> cache_;
 

@@ -69,7 +69,7 @@ u64 DataCache::seed_from_environment() {
   return value ? std::strtoull(value, nullptr, 0) : 0;
 }
 
-DataCache::DataCache(const Memory& memory, const SharedMemory& shared, MonitorPage& monitor, u64 seed)
+DataCache::DataCache(const Memory& memory, const SharedMemory& shared, SecureMonitorPage& monitor, u64 seed)
     : memory_(memory), shared_(shared), monitor_(monitor), random_(seed) {
   void* const base =
       mmap(nullptr, kCacheOffset, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);

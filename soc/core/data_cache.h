@@ -29,7 +29,7 @@ class DataCache {
   // cache that also writes back dirty lines at random times, with this number as the seed.
   static u64 seed_from_environment();
 
-  DataCache(const Memory& memory, const SharedMemory& shared, MonitorPage& monitor, u64 seed);
+  DataCache(const Memory& memory, const SharedMemory& shared, SecureMonitorPage& monitor, u64 seed);
   ~DataCache();
   DataCache(const DataCache&) = delete;
 
@@ -96,7 +96,7 @@ class DataCache {
 
   const Memory& memory_;
   const SharedMemory& shared_;
-  MonitorPage& monitor_;
+  SecureMonitorPage& monitor_;
   std::byte* clean_copy_;
   u64 random_;
   std::unordered_map<u64, Page> pages_;  // by offset in the emulator's memory

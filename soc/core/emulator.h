@@ -33,7 +33,7 @@ class Emulator {
   bool has_firmware_stopped() const;
   void sleep_until_firmware_stops();
 
-  MonitorPage& monitor_ = memory.monitor_page();
+  SecureMonitorPage& monitor_ = memory.monitor_page();
   TranslatedPages translations_{memory};
   int doorbell_, process_;
   u64 exits_ = 0;

@@ -31,7 +31,7 @@ class CoreInspector {
   const Memory& memory_;
   Emulator& emulator_;
   const DataCache* const cache_;
-  MonitorPage& monitor_;
+  SecureMonitorPage& monitor_;
 };
 
 }  // namespace soc

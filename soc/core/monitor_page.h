@@ -32,7 +32,7 @@ constexpr u64 encode_system_instruction(u64 op0, u64 op1, u64 crn, u64 crm, u64 
 // Requests from the PC while the firmware is stopped. The monitor stops again at once after answering.
 enum class Request : u32 { none, report_state, invalidate_translated_code };
 
-struct MonitorPage {
+struct SecureMonitorPage {
   u64 registers[32];  // x0 to x30 of the stopped firmware; entry.S relies on the offset
 
   // Each direction uses one cache line, which also contains the counter that the other side polls.

@@ -17,7 +17,9 @@ class SharedMemory {
 
   int file() const { return file_; }
   std::byte* at(u64 offset) const { return base_ + offset; }
-  MonitorPage& monitor_page() const { return *reinterpret_cast<MonitorPage*>(at(kMonitorPageOffset)); }
+  SecureMonitorPage& monitor_page() const {
+    return *reinterpret_cast<SecureMonitorPage*>(at(kMonitorPageOffset));
+  }
 
   // Returns the next accessed range at or behind the offset, or nothing if there is none.
   std::span<std::byte> next_accessed_range(u64 offset) const;

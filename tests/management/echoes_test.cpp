@@ -46,7 +46,7 @@ void PrintTo(const SentWord& sent, std::ostream* out) {
 
 // Removes the address from a word, because it depends on earlier allocations.
 SentWord without_address(const host::MailboxTransfer& traffic) {
-  BufferWord word{traffic.word};
+  BufferDescriptorWord word{traffic.word};
   const bool has_address = traffic.endpoint != KSQ_EP_MANAGEMENT &&
                            (word.type == kBufferSizeInPages || word.type == kBufferSizeInMegabytes);
   if (has_address) word.address = 0;

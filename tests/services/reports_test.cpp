@@ -124,7 +124,8 @@ TEST(Reports, DoNotOverflowTheirBufferIfTheHostCorruptsIt) {
   const host::Buffer report = session.memory.allocate(4096);
   auto& endpoint = session.mailbox[KSQ_EP_REPORT];
   endpoint.on_message([&](u64 word) {
-    if (BufferWord{word}.type == kBufferSizeInPages) endpoint.send(encode_buffer({report.address, 4096}));
+    if (BufferDescriptorWord{word}.type == kBufferSizeInPages)
+      endpoint.send(encode_buffer({report.address, 4096}));
     if (word != kIoReportChannelAddedMessage) return;
     for (u64 at = sizeof(IoReportHeader); at + sizeof(IoReportChannel) < 4096; at += 8)
       if (report.at<u32>(at + offsetof(IoReportChannel, kind)) == kIoReportArray)
@@ -159,7 +160,7 @@ TEST(Reports, FitIntoTheHostsBuffer) {
     auto& endpoint = session.mailbox[KSQ_EP_REPORT];
     endpoint.on_message([&](u64 word) {
       if (word == kIoReportChannelAddedMessage) endpoint.send(word);
-      if (BufferWord{word}.type == kBufferSizeInPages) endpoint.send(encode_buffer(offer));
+      if (BufferDescriptorWord{word}.type == kBufferSizeInPages) endpoint.send(encode_buffer(offer));
     });
     session.image.patches().set('TRep', threads);
     const auto check_channels = [&](u64 expected) {
@@ -199,7 +200,7 @@ TEST(Reports, DoNotBlockTheFirmwareIfTheHostDoesNotAnswer) {
     u32 answers = 0;
     endpoint.on_message([&](u64 word) {
       if (word == kIoReportChannelAddedMessage && answers) endpoint.send(word), --answers;
-      if (BufferWord{word}.type == kBufferSizeInPages)
+      if (BufferDescriptorWord{word}.type == kBufferSizeInPages)
         endpoint.send(encode_buffer({chip::kHostRamAddress + 0x100'0000, 256 << 10}));
     });
     session.mailbox[32].send(kAddChannel);

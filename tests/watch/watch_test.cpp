@@ -198,7 +198,7 @@ TEST_F(WatchTest, MemoryUseStopsGrowingWithinADay) {
     for (host::Machine* const machine : sleepers)
       for (const host::MailboxTransfer& traffic : machine->session.mailbox.transcript)
         ADD_FAILURE() << "a host is woken: " << host::to_text(traffic, machine->session.protocols);
-    watch.simulate_use();
+    watch.simulate_wearer_actions();
     expect_crown_detents();
     const auto now = [&] { return static_cast<double>(watch.hub.chip.now()) / soc::kSecond; };
     EXPECT_NEAR(watch.last_detent_time(), now(), 0.15) << "by the sensing image's clock";
@@ -256,7 +256,7 @@ TEST_F(WatchTest, WorksAfterARestartOfAnyCoprocessor) {
     }
     watch.simulate_idle();
     expect_pulse_is_right();
-    watch.simulate_use();
+    watch.simulate_wearer_actions();
   }
 }
 }  // namespace

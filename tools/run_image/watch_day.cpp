@@ -131,7 +131,7 @@ void Wearer::simulate_day_part(const DayPart& part) {
   watch_.simulate_idle();
   watch_.run_for(static_cast<soc::Time>((part.seconds + 1) * soc::kSecond));
   if (watch_.display) levels_[part.lux] = watch_.display->panel.brightness();
-  watch_.simulate_use();
+  watch_.simulate_wearer_actions();
   watch_.run_for(soc::kSecond / 10);  // lets the hosts receive the last reports
   if (watch_.display) look_at_watch_face();
   const host::TableRows rows = compare(part, steps_before);

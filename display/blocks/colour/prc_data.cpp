@@ -89,8 +89,8 @@ GXVStatus UPBlock_PRC_v2::set_config(const PrcSettings& record) {
     selectors_.second = record.selectors[1];
     selectors_.third = record.selectors[2];
   }
-  if (record.parts & PrcSettings::kRegister7C118) register_7c118_.word = record.value & 0xFF;
-  if (record.parts & PrcSettings::kRegister7C11C) {
+  if (record.parts & PrcSettings::kUnknownRegister7C118) register_7c118_.word = record.value & 0xFF;
+  if (record.parts & PrcSettings::kUnknownRegister7C11C) {
     register_7c11c_.h = record.h;
     register_7c11c_.g = record.g;
   }

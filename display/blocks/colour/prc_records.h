@@ -17,8 +17,8 @@ struct PrcSettings {
     kPolarityPattern = 1 << 1,
     kSelectors = 1 << 2,
     // The purposes of these two registers are unknown.
-    kRegister7C118 = 1 << 3,
-    kRegister7C11C = 1 << 4,
+    kUnknownRegister7C118 = 1 << 3,
+    kUnknownRegister7C11C = 1 << 4,
     kTableX = 1 << 5,
     kTableY = 1 << 6,
     kAll = 0x7F

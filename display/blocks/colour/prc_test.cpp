@@ -123,8 +123,10 @@ TEST_F(PanelEncoder, AppliesOnlyTheSettingsSelectedByTheHost) {
   EXPECT_EQ(at(kSelectors), 0u);
   EXPECT_EQ(at(kTableY + 4 * 32), 7u);
 
-  settings = {
-      .version = 2, .parts = PrcSettings::kSelectors | PrcSettings::kRegister7C11C, .h = 2, .g = 0x101};
+  settings = {.version = 2,
+              .parts = PrcSettings::kSelectors | PrcSettings::kUnknownRegister7C11C,
+              .h = 2,
+              .g = 0x101};
   settings.selectors[1] = 2;
   EXPECT_EQ(set(3, settings), GXV_OK);
   frame();
@@ -141,7 +143,7 @@ TEST_F(PanelEncoder, AllowsPartialUpdatesAfterApplyingNewSettings) {
   const GXV::SwapRequest request;
   GXV::ActiveRegion region{.request = request, .requested = {}};
   PrcSettings settings{
-      .version = 2, .parts = PrcSettings::kMode | PrcSettings::kRegister7C118, .mode = 0, .value = 5};
+      .version = 2, .parts = PrcSettings::kMode | PrcSettings::kUnknownRegister7C118, .mode = 0, .value = 5};
   EXPECT_EQ(set(3, settings), GXV_OK);
   frame();
   EXPECT_TRUE(block.is_ready(region));

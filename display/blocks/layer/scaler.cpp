@@ -23,7 +23,7 @@ constexpr u32 scaling_ratio(u32 from, u32 to) {
 constexpr s32 kAlphaExpansionFactor = 8216;
 // Returns the weight for alpha: `weight` multiplied by `kAlphaExpansionFactor`. For the first tap, the hardware expects
 // -`kAlphaExpansionFactor` instead.
-constexpr u16 expand_alpha_weight(s32 weight, u32 tap) {
+constexpr u16 scale_alpha_weight(s32 weight, u32 tap) {
   if (tap == 0) return static_cast<u16>(-kAlphaExpansionFactor);
   const s32 size =
       std::min((weight < 0 ? -weight : weight) * kAlphaExpansionFactor / ScalerFilter::kFixedPointOne, 32767);
@@ -37,8 +37,7 @@ void LayerScaler::write_filter_table(const LayerRegisters& registers, u32 table,
     std::array<u32, ScalerFilter::kPhaseCount> words;
     for (u32 phase = 0; phase < words.size(); ++phase) {
       const u16 weight = static_cast<u16>(filter.weights[tap][phase]);
-      words[phase] = weight | u32{alpha ? expand_alpha_weight(alpha->weights[tap][phase], tap) : weight}
-                                  << 16;
+      words[phase] = weight | u32{alpha ? scale_alpha_weight(alpha->weights[tap][phase], tap) : weight} << 16;
     }
     registers.write(table, words);
     table += sizeof words;

@@ -137,7 +137,7 @@ void PanelBrightness::notify_brightness() {
 // because it may reduce its brightness for bright pictures.
 void PanelBrightness::on_picture_level_changed(double level) {
   picture_level_ = level;
-  blocks_.burn_in.set_picture_level(level);
+  blocks_.burn_in.set_average_picture_level(level);
   if (follows_picture_ && scale_.level()) apply_nits(scale_.shown_nits());
 }
 

@@ -52,7 +52,7 @@ void UPPipe::update_picture_statistics() {
       frame_index_, {static_cast<u32>(brightness_.nits() + 0.5f), brightness_.update_count()},
       framebuffer_.display_reporter());
   if (picture_level_.level() != before) brightness_.on_picture_level_changed(picture_level_.level());
-  if (vsh_.needs_picture_level()) vsh_.set_picture_level(static_cast<float>(picture_level_.level()));
+  if (vsh_.needs_picture_level()) vsh_.set_average_picture_level(static_cast<float>(picture_level_.level()));
 }
 
 void UPPipe::store_remaining_frame_time(double remaining) {

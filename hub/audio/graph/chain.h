@@ -29,14 +29,14 @@ class AudioNodeSequence {
 };
 
 // The orders in which a chain switches its nodes. All three contain the same nodes.
-struct ChainNodeSequences {
+struct ChainSwitchingOrders {
   AudioNodeSequence up, down;
   AudioNodeSequence listed = up;  // order of the nodes in the list that the host can read
 };
 
 class AudioChain : public AudioNodeBase {
  public:
-  constexpr explicit AudioChain(const ChainNodeSequences& order) : order_(order) {
+  constexpr explicit AudioChain(const ChainSwitchingOrders& order) : order_(order) {
     for (const AudioNodeSequence& other : {order.down, order.listed})
       if (!checkIfInNodeSet(other) || other.size() != order.up.size()) error_node_orders_differ();
   }
@@ -104,7 +104,7 @@ class AudioChain : public AudioNodeBase {
   IoStatus raise_state(AudioState next);
   IoStatus lower_state(AudioState next);
 
-  const ChainNodeSequences order_;
+  const ChainSwitchingOrders order_;
   u32 client_ = 0;  // number that identifies this chain among the clients of its nodes
   AudioState state_ = AudioState::idle, requested_ = AudioState::idle;
   bool is_changing_ = false;      // while the state changes, other requests are refused

@@ -5,7 +5,7 @@
 
 class InputChain : public AudioChain {
  public:
-  constexpr explicit InputChain(const ChainNodeSequences& order, u32 kind = 0)
+  constexpr explicit InputChain(const ChainSwitchingOrders& order, u32 kind = 0)
       : AudioChain({.up = order.up, .down = order.down, .listed = order.down}), kind_(kind) {}
 
  protected:

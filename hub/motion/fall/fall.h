@@ -21,7 +21,7 @@ class QVRHMXFall {
   bool detects_falls() const { return detects_; }
 
   // These functions take information about the wearer.
-  void set_wrist_turned(bool is_turned) { wrist_sign_ = is_turned ? kReversedWristSign : 1; }
+  void set_wrist_turned(bool is_turned) { wrist_sign_ = is_turned ? kTurnedWatchSign : 1; }
   void set_user_record_value(float value) { user_record_byte_ = static_cast<u8>(value); }
   void onActivitySessionOverride(const ActivitySession& session);
   void visitWorkoutPauseResumeTransition(u8 transition);
@@ -56,7 +56,7 @@ class QVRHMXFall {
       return true;
     }
   };
-  static constexpr u8 kReversedWristSign = 255;
+  static constexpr u8 kTurnedWatchSign = 255;
 
   void reset_user_state();
   void handle_impact(FallImpactRecord impact);
@@ -70,7 +70,7 @@ class QVRHMXFall {
     return {&referee_.general, &referee_.cycling};
   }
   bool is_idle() const { return referee_.general.is_idle() && referee_.cycling.is_idle(); }
-  float arm_direction_sign() const { return wrist_sign_ == kReversedWristSign ? 1 : -1; }
+  float arm_direction_sign() const { return wrist_sign_ == kTurnedWatchSign ? 1 : -1; }
 
   FallSettings settings_;
   FallReporter reporter_;
@@ -81,7 +81,7 @@ class QVRHMXFall {
 
   // Until the host says how the watch is worn, the x axis is assumed to point to the hand, as on a left wrist with the
   // crown on the right.
-  u8 wrist_sign_ = kReversedWristSign;
+  u8 wrist_sign_ = kTurnedWatchSign;
   u8 user_record_byte_ = 0;
   bool is_moving_ = false;
   u64 latest_ = 0;  // time of the accelerometer's latest sample

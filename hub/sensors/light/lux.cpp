@@ -8,7 +8,7 @@ constexpr u32 kIntegrationCycleTime = 2780,
 constexpr u16 kGainSwitchedFlag = 0x8000;
 constexpr u8 kLowestGain = 3;
 
-s32 reference_cycles(u32 interval) {
+s32 integration_cycles(u32 interval) {
   constexpr u32 kMaxTime = 711'680;
   const u32 time = interval * 1000;
   return static_cast<s32>(time >= kMaxTime ? kMaxIntegrationCycles - 1
@@ -46,7 +46,7 @@ LightLevel compute_light_level(const LightCalibration& calibration, const LightM
   }
   if (!channels[0]) return level;
 
-  const s32 reference = reference_cycles(calibration.reference_interval);
+  const s32 reference = integration_cycles(calibration.reference_interval);
   level.time_scale = static_cast<float>(reference) / static_cast<float>(cycles);
   std::array<float, 2> light;
   for (u32 i = 0; i < light.size(); ++i) {

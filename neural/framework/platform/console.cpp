@@ -26,7 +26,7 @@ void handle_input(void* argument) {
 }
 
 // Returns false if the device does not support callbacks and must be polled.
-bool register_callback(KSQ_dev_handle* device, KSQ_console* console) {
+bool register_console_callback(KSQ_dev_handle* device, KSQ_console* console) {
   const auto register_handler = [=](InputSelector selector) {
     return _ksq_dev_control(device, selector, reinterpret_cast<u64>(handle_input), console) == KSQ_ST_OK;
   };
@@ -48,7 +48,7 @@ bool write(KSQ_dev_handle* device, char character) {
 }  // namespace
 
 KSQ_status KSQ_console_set_input_device(KSQ_console* console, KSQ_dev_handle* device) {
-  console->has_callback = register_callback(device, console);
+  console->has_callback = register_console_callback(device, console);
   if (console->has_callback) ignore(_ksq_dev_control(device, kEnableReceiving, 1));
   console->input = device;
   return KSQ_ST_OK;

@@ -9,7 +9,8 @@ constexpr u32 kFramesPerHalfSecond = VarianceTracker::kFramesPerSecond / 2,
               kSuppressedFrameCount = 62 * VarianceTracker::kFramesPerSecond;
 }  // namespace
 
-u32 VarianceTracker::finish_half_second(float motion, const HeartRateEstimate& estimate, bool is_suppressed) {
+u32 VarianceTracker::finish_half_second_window(float motion, const HeartRateEstimate& estimate,
+                                               bool is_suppressed) {
   half_second_ = 0;
   std::copy_backward(history_.begin(), history_.end() - 1, history_.end());
   history_[0] = motion;
@@ -49,7 +50,7 @@ u32 VarianceTracker::variance_tracker_step(float motion, const HeartRateEstimate
   u32 flags = is_suppressed ? u32{kSelectionSuppressed} : 0;
   if (half_second_ == kFramesPerHalfSecond - 1) flags |= kHalfSecondEndsWithNextFrame;
   const bool may_select = !is_suppressed || (config_.includes_last_suppressed && !suppressed_);
-  if (half_second_ == kFramesPerHalfSecond) flags |= finish_half_second(motion, estimate, !may_select);
+  if (half_second_ == kFramesPerHalfSecond) flags |= finish_half_second_window(motion, estimate, !may_select);
   if (frame_ - marked_ >= kFramesPerSecond) {
     marked_ = frame_;
     flags |= kFullSecondEnded;

@@ -52,7 +52,7 @@ class VarianceTracker {
     u32 frame = 0;  // number of the frame with the best estimate
     u32 frames = 0;
   };
-  u32 finish_half_second(float motion, const HeartRateEstimate& estimate, bool is_suppressed);
+  u32 finish_half_second_window(float motion, const HeartRateEstimate& estimate, bool is_suppressed);
   u32 close_window();
   u32 close_long_window();
   u32 age(const Window& window) const { return frame_ - window.frame; }

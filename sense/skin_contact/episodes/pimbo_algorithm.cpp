@@ -80,7 +80,7 @@ void begin_pimbo_episode(u64 time, u32 seconds) {
                                 .seconds = seconds,
                                 .mode = pimbo_settings.mode,
                                 .client = pimbo_settings.client};
-  optical_state_send(state_report, &report, sizeof report);
+  optical_send_state_report(state_report, &report, sizeof report);
   hw_arbiter_client_vote(kEpisodeArbiterClientId);
   monitor.deadline = time + u64{seconds} * sensing_second;
   monitor.is_active = true;
@@ -89,7 +89,7 @@ void begin_pimbo_episode(u64 time, u32 seconds) {
 void end_pimbo_episode(u64 time) {
   static u16 sequence;
   const PimboEndReport report{.sequence = sequence++, .tag = optical_settings.report_tag, .time = time};
-  optical_state_send(state_report, &report, sizeof report);
+  optical_send_state_report(state_report, &report, sizeof report);
   hw_arbiter_client_unvote(kEpisodeArbiterClientId);
   accel_svc_request_stop(kMotionClientId);
   pimbo_agc_client_set(false);

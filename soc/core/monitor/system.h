@@ -10,8 +10,8 @@
   })
 #define WRITE_SYSTEM_REGISTER(reg, value) asm volatile("msr " #reg ", %0" ::"r"(u64(value)))
 
-inline soc::MonitorPage& shared =
-    *reinterpret_cast<soc::MonitorPage*>(soc::kEmulatorMemoryAddress + soc::kMonitorPageOffset);
+inline soc::SecureMonitorPage& shared =
+    *reinterpret_cast<soc::SecureMonitorPage*>(soc::kEmulatorMemoryAddress + soc::kMonitorPageOffset);
 
 inline volatile u32& device_register(u64 address) { return *reinterpret_cast<volatile u32*>(address); }
 

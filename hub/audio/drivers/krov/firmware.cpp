@@ -60,8 +60,8 @@ class FirmwareDevice final : public KSQFirmwareDevice {
   KSQ_status didLoadSegment(KSQFirmwareSegment& segment) override {
     if (!mapper_.is_register_segment(segment)) return KSQ_ST_OK;
     for (Reader records({segment.destination, segment.file_size});
-         records.remaining() >= sizeof(RegisterRecord);) {
-      const auto [offset, value] = records.read<RegisterRecord>();
+         records.remaining() >= sizeof(RegisterValueRecord);) {
+      const auto [offset, value] = records.read<RegisterValueRecord>();
       if (offset > krov_firmware_window.size - sizeof value || offset % sizeof value) {
         HMX_log(kLogError, "%s::%s() range check failed <offset,value>: <0x%x, 0x%x>", kMapperName,
                 "postSegmentLoad", offset, value);

@@ -13,7 +13,7 @@ namespace krov {
 // Loads a firmware image. Fails if its first and last segments together have more than `max_record_bytes` bytes.
 IoStatus load(std::span<const std::byte> image, u64 max_record_bytes);
 
-struct RegisterRecord {
+struct RegisterValueRecord {
   u32 offset, value;
 };
 }  // namespace krov

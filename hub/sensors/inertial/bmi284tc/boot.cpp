@@ -55,7 +55,7 @@ IoStatus Bmi284tc::restart_and_identify() {
   constexpr u32 kRestartTime = 6'000;
   write(kRestart, 1);
   HMX_sleep_us(kRestartTime);
-  HMX_log(kLogDebug, "POR pending: %x\n", read(kStartPending));
+  HMX_log(kLogDebug, "POR pending: %x\n", read(kPowerOnResetPending));
   read(kDeviceId);
   write_register_and_wait(kPower, kPowered);
   unlock();

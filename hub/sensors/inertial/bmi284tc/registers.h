@@ -21,7 +21,7 @@ enum Register : u32 {
   kSiliconVersion = 0x9A,
   kUnknownSetting118 = 0x118,
   kUnknownSetting11A = 0x11A,
-  kStartPending = 0x142,
+  kPowerOnResetPending = 0x142,
   kFifo = 0x1C6,
   kSerialNumberWord = 0x480,
   kSerialNumberData = 0x482,

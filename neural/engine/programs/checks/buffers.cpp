@@ -28,10 +28,10 @@ bool checkBarEachQtxOp(const Operation& operation, const BufferTable& buffers, c
   constexpr u32 kMax = Operation::kMaxBaseAddresses;
   const u32 count = operation.bar_count;
   if (count > kMax)
-    return REFUSED_BY_CHECK("Operation BAR setup number %d is exceed MAX_BAR_SLOTS %d!", count, kMax);
+    return LOG_AND_REFUSE("Operation BAR setup number %d is exceed MAX_BAR_SLOTS %d!", count, kMax);
   for (u32 k = 0; k < count; ++k) {
     const auto [index, buffer] = operation.bars[k];
-    if (index >= kMax) return REFUSED_BY_CHECK("BAR[%d] index %d should <= %d!", k, index, kMax);
+    if (index >= kMax) return LOG_AND_REFUSE("BAR[%d] index %d should <= %d!", k, index, kMax);
     const u32 found = count_buffers(buffer, buffers, text, kernel);
     if (found == 1) continue;
     if (found)
@@ -60,7 +60,7 @@ bool verifyBAR(const ProgramSections& program) {
   for (u32 i = 0; i < program.operations.count(); ++i) {
     const Operation operation = program.operations[i];
     if (operation.type == 0 && !checkBarEachQtxOp(operation, program.generic, record.text, kernel_of(record)))
-      return REFUSED_BY_CHECK("Operation[%d] BAR setup is wrong!", i);
+      return LOG_AND_REFUSE("Operation[%d] BAR setup is wrong!", i);
   }
   return true;
 }
@@ -83,7 +83,7 @@ bool verify_call_buffer(const ProgramSections& program, const ProcedureCall& cal
   };
 
   if (!is_used(buffer) || !buffer.size)
-    return REFUSED_BY_CHECK("sCVrbCmdProcedureCall buffer[%d] is not valid!", i);
+    return LOG_AND_REFUSE("sCVrbCmdProcedureCall buffer[%d] is not valid!", i);
   if (kernel && kernel->index == index)
     return refused_number(VERIFICATION_PREFIX
                           "sCVrbCmdProcedureCall buffer[%d]:index[%d] SHOULD not match with Kernel!");
@@ -96,10 +96,10 @@ bool verify_call_buffer(const ProgramSections& program, const ProcedureCall& cal
                           "sCVrbCmdProcedureCall buffer[%d]:index[%d] is not matched with any of buffers!");
   const ProgramBuffer wanted = program.generic[found];
   if (!is_used(wanted) || !wanted.size)
-    return REFUSED_BY_CHECK("sCVrbCmdProcedureCall buffer[%d]:index[%d]=>Generic:buffer[%d]. But not valid!",
-                            i, index, found);
+    return LOG_AND_REFUSE("sCVrbCmdProcedureCall buffer[%d]:index[%d]=>Generic:buffer[%d]. But not valid!", i,
+                          index, found);
   if (buffer.size < wanted.size)
-    return REFUSED_BY_CHECK(
+    return LOG_AND_REFUSE(
         "sCVrbCmdProcedureCall buffer[%d]:index[%d](%lld)=>Generic:buffer[%d](%lld). But wrong size!", i,
         index, as_long_long(buffer.size), found, as_long_long(wanted.size));
   if (find(found + 1) != count)
@@ -111,7 +111,7 @@ bool verify_call_buffer(const ProgramSections& program, const ProcedureCall& cal
 
 bool verifyProcedure(const ProgramSections& program, const ProcedureCall& call) {
   if (call.buffer_count - 1 >= kMaxCallBuffers)
-    return REFUSED_BY_CHECK("sCVrbCmdProcedureCall nbfOfbuffers %d (range 1 <= # <= 64)!", call.buffer_count);
+    return LOG_AND_REFUSE("sCVrbCmdProcedureCall nbfOfbuffers %d (range 1 <= # <= 64)!", call.buffer_count);
   for (u32 i = 0; i < call.buffer_count; ++i)
     if (!verify_call_buffer(program, call, i)) return false;
   return true;

@@ -19,16 +19,16 @@ bool verify_ranges(const Table& ranges, const char* name) {
   const u32 count = ranges.count();
   const u64 limit = ranges.size(), needed = Table::size_for(count);
   if (limit < needed)
-    return REFUSED_BY_CHECK("%s section (%lu) is smaller than actual (%lu)!", name, limit, needed);
+    return LOG_AND_REFUSE("%s section (%lu) is smaller than actual (%lu)!", name, limit, needed);
   u64 offset = 0, size = 0;  // offset and size of the previous range
   for (u32 i = 0; i < count; ++i) {
     const auto range = ranges[i];
     if (range.offset < offset || range.offset - offset < size)
-      return REFUSED_BY_CHECK("%s[%d] offset 0x%llx is overlapped with the previous offset 0x%llx len %lld!",
-                              name, i, as_long_long(range.offset), as_long_long(offset), as_long_long(size));
+      return LOG_AND_REFUSE("%s[%d] offset 0x%llx is overlapped with the previous offset 0x%llx len %lld!",
+                            name, i, as_long_long(range.offset), as_long_long(offset), as_long_long(size));
     if (range.offset > limit || range.size > limit - range.offset)
-      return REFUSED_BY_CHECK("%s[%d] exceeds limit (offset, len) (0x%llx, %lld) section size %lu!", name, i,
-                              as_long_long(range.offset), as_long_long(range.size), limit);
+      return LOG_AND_REFUSE("%s[%d] exceeds limit (offset, len) (0x%llx, %lld) section size %lu!", name, i,
+                            as_long_long(range.offset), as_long_long(range.size), limit);
     offset = range.offset;
     size = range.size;
   }
@@ -87,20 +87,20 @@ bool verifyProgram(const ProgramSections& program) {
 bool verifyGenericSection(const BufferTable& buffers) {
   const auto head = buffers.read<GenericSection>();
   if (head.engines != kEngineCount)
-    return REFUSED_BY_CHECK("maxQtxUsed %d :: Y59 maxQtxUsed should be %d!", head.engines, kEngineCount);
+    return LOG_AND_REFUSE("maxQtxUsed %d :: Y59 maxQtxUsed should be %d!", head.engines, kEngineCount);
   if (head.cores[0] > kMaxCores)
-    return REFUSED_BY_CHECK("Generic QTX[%d] nbrOfNe %d exceeds Y59 max NE %d!", 0, head.cores[0], kMaxCores);
+    return LOG_AND_REFUSE("Generic QTX[%d] nbrOfNe %d exceeds Y59 max NE %d!", 0, head.cores[0], kMaxCores);
   if (head.count - 1 >= GenericSection::kMaxBuffers)
-    return REFUSED_BY_CHECK("totalBufferNbr %d :: range should 0 < # < ECVrbProgramMaxBuf (%d)!", head.count,
-                            GenericSection::kMaxBuffers);
+    return LOG_AND_REFUSE("totalBufferNbr %d :: range should 0 < # < ECVrbProgramMaxBuf (%d)!", head.count,
+                          GenericSection::kMaxBuffers);
   const u64 needed = BufferTable::size_for(head.count);
   if (buffers.size() < needed)
-    return REFUSED_BY_CHECK("Generic section (%lu) is smaller than actual (%lu)!", buffers.size(), needed);
+    return LOG_AND_REFUSE("Generic section (%lu) is smaller than actual (%lu)!", buffers.size(), needed);
   for (u32 i = 0; i < head.count; ++i) {
     const ProgramBuffer buffer = buffers[i];
-    if (!is_used(buffer)) return REFUSED_BY_CHECK("Generic section buffer[%d] is not valid!", i);
+    if (!is_used(buffer)) return LOG_AND_REFUSE("Generic section buffer[%d] is not valid!", i);
     if (buffer.type > kLastBufferType)
-      return REFUSED_BY_CHECK("Generic section buffer[%d] is wrong type %d!", i, buffer.type);
+      return LOG_AND_REFUSE("Generic section buffer[%d] is wrong type %d!", i, buffer.type);
   }
   return true;
 }
@@ -109,21 +109,21 @@ namespace {
 bool verify_operation(u32 i, const Operation& operation) {
   constexpr u32 kMaxDescriptors = 0xFFFF, kBars = std::size(Operation{}.bars);
   if (operation.type > Operation::kMaxType)
-    return REFUSED_BY_CHECK("Operation[%d] wrong opType %d!", i, operation.type);
+    return LOG_AND_REFUSE("Operation[%d] wrong opType %d!", i, operation.type);
   if (operation.type) return true;
   if (operation.cores > kMaxCores)
-    return REFUSED_BY_CHECK("Operation[%d] nbrOfNe %d exceeds Y59 max NE %d!", i, operation.cores, kMaxCores);
+    return LOG_AND_REFUSE("Operation[%d] nbrOfNe %d exceeds Y59 max NE %d!", i, operation.cores, kMaxCores);
   if (operation.bar_count > kBars)
-    return REFUSED_BY_CHECK("Operation[%d] nbrOfLocalbarSetup %d exceeds EAnsProgramBarMaxIndex %d!", i,
-                            operation.bar_count, kBars);
+    return LOG_AND_REFUSE("Operation[%d] nbrOfLocalbarSetup %d exceeds EAnsProgramBarMaxIndex %d!", i,
+                          operation.bar_count, kBars);
   for (u32 k = 0; k < operation.bar_count; ++k)
     if (operation.bars[k].index >= Operation::kMaxBaseAddresses)
-      return REFUSED_BY_CHECK("Operation[%d] bar[%d] index %d exceeds Y59 bar slots %d!", i, k,
-                              operation.bars[k].index, Operation::kMaxBaseAddresses);
+      return LOG_AND_REFUSE("Operation[%d] bar[%d] index %d exceeds Y59 bar slots %d!", i, k,
+                            operation.bars[k].index, Operation::kMaxBaseAddresses);
   const u32 descriptors = u32{operation.last_descriptor} - operation.first_descriptor + 1;
   if (descriptors > kMaxDescriptors)
-    return REFUSED_BY_CHECK("Number of TDs (%d) in one operation exceeds TQ's limit (%d)\n", descriptors,
-                            kMaxDescriptors);
+    return LOG_AND_REFUSE("Number of TDs (%d) in one operation exceeds TQ's limit (%d)\n", descriptors,
+                          kMaxDescriptors);
   return true;
 }
 }  // namespace
@@ -132,11 +132,10 @@ bool verifyOperationSection(const OperationTable& operations, u32* is_valid) {
   const u32 count = operations.count();
   const u64 needed = OperationTable::size_for(count);
   if (operations.size() < needed)
-    return REFUSED_BY_CHECK("Operation section (%lu) is smaller than actual (%lu)!", operations.size(),
-                            needed);
+    return LOG_AND_REFUSE("Operation section (%lu) is smaller than actual (%lu)!", operations.size(), needed);
   if (count > OperationSection::kMaxOperations)
-    return REFUSED_BY_CHECK("Operation number %d exceeds MAX Operation number (%d)!", count,
-                            OperationSection::kMaxOperations);
+    return LOG_AND_REFUSE("Operation number %d exceeds MAX Operation number (%d)!", count,
+                          OperationSection::kMaxOperations);
   for (u32 i = 0; i < count; ++i)
     if (!verify_operation(i, operations[i])) return false;
   if (is_valid) *is_valid = 1;
@@ -146,8 +145,8 @@ bool verifyOperationSection(const OperationTable& operations, u32* is_valid) {
 bool verifyProcedureSection(const ProcedureTable& procedures) {
   const u32 count = procedures.count();
   if (count > ProcedureSection::kMaxProcedures)
-    return REFUSED_BY_CHECK("Procedure number %d exceeds MAX Procedure number (%d)!", count,
-                            ProcedureSection::kMaxProcedures);
+    return LOG_AND_REFUSE("Procedure number %d exceeds MAX Procedure number (%d)!", count,
+                          ProcedureSection::kMaxProcedures);
   return verify_ranges(procedures, "Procedure");
 }
 

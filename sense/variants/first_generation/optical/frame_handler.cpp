@@ -60,7 +60,7 @@ void optical_event_send(u64 time, u8 on) {
           .enabled = optical_alg_enabled_mask_all()};
   static_assert(sizeof event == 18);
   static constinit StateReport state_report(kOptical);
-  optical_state_send(state_report, &event, sizeof event);
+  optical_send_state_report(state_report, &event, sizeof event);
 }
 
 // Called when the front end measures with the latest configuration: starts the modes and algorithms that have waited

@@ -31,8 +31,8 @@ enum BexiteErrorCounter : u32 {
   kUnknownStatusBit1,
   kSupplyCuts,
   kSupplyRestorations,
-  kSupplyCutsByDuration,  // eight counters of supply cuts, by their duration: see optical_off_time_bucket()
-  kQueueGrowth = kSupplyCutsByDuration + 8,
+  kSupplyCutDurationCounters,  // eight counters of supply cuts, by their duration: see optical_off_time_bucket()
+  kQueueGrowth = kSupplyCutDurationCounters + 8,
   kBexiteErrorCount
 };
 extern SaturatingCounter _bexite_pri_error_log[kLoggedErrorCount];

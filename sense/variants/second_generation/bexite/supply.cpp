@@ -67,7 +67,7 @@ CommStatus bexite_pri_kick(u32 mode) {
   if (bexite_supply.is_kick_blocked) return CommStatus::failed;
   if (is_cut) {
     bexite_count_error(kSupplyRestorations);
-    bexite_count_error(kSupplyCutsByDuration + optical_off_time_bucket(microseconds_now() - cut_at));
+    bexite_count_error(kSupplyCutDurationCounters + optical_off_time_bucket(microseconds_now() - cut_at));
   }
   return bexite_pri_line53_set(mode);
 }

@@ -204,7 +204,7 @@ void optical_mask_report(u8 is_too_much) {
            .is_too_much = is_too_much};
   static_assert(sizeof report == 18);
   static constinit StateReport state_report(kOptical);
-  optical_state_send(state_report, &report, sizeof report);
+  optical_send_state_report(state_report, &report, sizeof report);
 }
 
 bool start_optical_core() {

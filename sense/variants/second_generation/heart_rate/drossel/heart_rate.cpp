@@ -11,7 +11,7 @@ constexpr float kMinQualityScore = -0.22f;
 
 // Returns whether the heartbeat is irregular. `score` combines all signs of that; its limit is lower for very low and
 // very high heart rates. Heart rates from 40 to 100 never count as irregular.
-bool is_irregular(u32 heart_rate, float score) {
+bool is_heartbeat_irregular(u32 heart_rate, float score) {
   return (heart_rate < 40 && score > 0.4f) || (heart_rate >= 101 && score > 0.7f) ||
          (heart_rate >= 121 && score > 0.5f);
 }
@@ -115,7 +115,7 @@ ArbiterResult DrosselHeartRate::make_result() {
                                             .wear_score = wear_.value(),
                                             .min_confidence = kMinConfidence});
   if (detector_.quality().score <= kMinQualityScore) result.flags |= ArbiterResult::kUnreliableBeats;
-  if (is_irregular(tracker.best().heart_rate, detector_.irregularity_score()))
+  if (is_heartbeat_irregular(tracker.best().heart_rate, detector_.irregularity_score()))
     result.flags |= ArbiterResult::kIrregular;
   result.variability = static_cast<u16>(std::min(state_.variability, 65535.f));
   min_motion_ = VarianceTracker::kMaxRestMotion;
