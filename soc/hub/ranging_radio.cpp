@@ -80,6 +80,7 @@ void RangingRadio::power_on() { set_status(kReady); }
 void RangingRadio::reset() {
   sessions_.clear();
   unfinished_.clear();
+  segment_size_ = 0;  // the rest of a firmware segment has no effect
   may_sleep = true;
   to_send_.clear();
   next_frame_.cancel();
@@ -147,7 +148,10 @@ u32 RangingRadio::exchange_data(u32 word) {
   if (received.size() == segment_size_) {
     constexpr u32 kNext[] = {kDataReceived, kSignatureVerified, kRunning};
     set_status(kNext[segment_]);
-    if (segment_ == 1) chip_.schedule_after(2 * kReactionTime, [this] { set_status(kFirmwareChecked); });
+    if (segment_ == 1)
+      chip_.schedule_after(2 * kReactionTime, [this, life = restarts_] {
+        if (life == restarts_) set_status(kFirmwareChecked);
+      });
   }
   return 0;
 }

@@ -189,6 +189,18 @@ TEST_F(RangingLink, ARestartedRadioIsLoadedAgain) {
   }
 }
 
+TEST_F(RangingLink, TheRadioCanRestartAtAnyMomentOfItsStart) {
+  radio.power_on();
+  run(1);
+  for (u64 moment = 0; moment < 50'000; moment += 700) {  // in microseconds
+    ASSERT_EQ(firmware.load(), IoStatus::ok) << moment;
+    session.run_for(moment * soc::kMicrosecond);
+    radio.reset();
+    run(6);
+  }
+  start_radio();
+}
+
 // The hub collects the radio's log and writes it into the host's memory in large records. When the memory is full, the
 // oldest unread record is dropped.
 TEST_F(RangingLink, TheRadiosLogIsStoredInTheHostsMemory) {
