@@ -55,6 +55,20 @@ TEST_F(Vandrel, SendsLightMeasurementsContinuously) {
   EXPECT_EQ(reports[0x02].size(), 1u);
 }
 
+// Slow measurements need the LEDs' full current, single heart beats far less.
+TEST_F(Vandrel, LeavesNoHighLedCurrentToTheHeartRate) {
+  constexpr u8 kBeatMode = 6;
+  constexpr u32 kRegistersPerSlot = 12;
+  const auto current = [&] { return machine.optical_front_end->get(1, kRegistersPerSlot + 1) & 0xFF; };
+  set(kMode, {1});
+  machine.session.run_for(2 * soc::kSecond);
+  ASSERT_EQ(current(), 255u);
+  EXPECT_EQ(host.set(kTelurix, kMode, {kBeatMode}).status, IoStatus::ok);
+  set(kMode, {0});
+  machine.session.run_for(500 * soc::kMillisecond);
+  EXPECT_LT(current(), 60u);
+}
+
 // A heart-rate mode with a lower rate must not delay the slow measurements, whichever of the two starts first.
 TEST_F(Vandrel, IsNotDelayedByHeartRateModesWithALowFrameRate) {
   constexpr u8 kSlowGainControl = 8;

@@ -8,6 +8,7 @@
 namespace {
 AgcSampleSettings entries[kAgcSampleCodeCount];
 u32 entry_count;
+u8 leading_clients[kAgcSampleCodeCount];  // the client whose settings each measurement uses
 
 struct ClientSettings {
   u32 client;
@@ -29,7 +30,7 @@ ClientSettingsList settings_of_other_clients(u32 client, u32 active, u32 code) {
   return users;
 }
 
-u32 lowest_priority_number(const ClientSettingsList& users) {
+u32 best_client_priority(const ClientSettingsList& users) {
   u32 best = 255;
   for (const ClientSettings& user : users.all()) best = std::min(best, agc_client_priority(user.client));
   return best;
@@ -72,15 +73,19 @@ void merge_settings(AgcSettings& to, const ClientSettingsList& users) {
 }
 
 // The client with the lowest priority number determines the settings of a measurement, and the algorithms of the other
-// clients use them. Among clients with equal priorities, it is the one that joined first.
+// clients use them. Among clients with equal priorities, it is the one that joined first. When it leaves, the
+// measurement is adjusted for the next one; otherwise, its LED could stay at a current that only the first client
+// needed.
 void arbitrate_sample_settings(u32 client, u32 mode, u32 active, u32 code, u32 green_priority) {
   const AgcSettings* const own = agc_client_settings(client, code);
   if (!own) return;
   const ClientSettingsList others = settings_of_other_clients(client, active, code);
   const auto priority = [](const ClientSettings& user) { return agc_client_priority(user.client); };
   ClientSettings leader{client, own};
-  const u32 best = others.count ? lowest_priority_number(others) : ~0u, rank = priority(leader);
-  if (best < rank || (best == rank && mode != kClientReenabled)) return;
+  const u32 best = others.count ? best_client_priority(others) : ~0u, rank = priority(leader);
+  const bool replaces_equal_client =
+      mode == kClientReenabled || (mode == kClientLeft && leading_clients[code] == client);
+  if (best < rank || (best == rank && !replaces_equal_client)) return;
   if (others.count && mode == kClientLeft) leader = *std::ranges::min_element(others.all(), {}, priority);
   AgcSettings settings = *leader.settings;
   if (!others.count && mode == kClientLeft)
@@ -92,6 +97,7 @@ void arbitrate_sample_settings(u32 client, u32 mode, u32 active, u32 code, u32 g
     settings.state = static_cast<u8>(settings.state + kAgcTunedAtRateOfOtherClient - kAgcTuned);
   const bool merges = mode != kClientIgnoresOthers && (mode == kClientLeft || client != kAgcHostClient);
   if (was_tuned && merges && others.count) merge_settings(settings, others);
+  leading_clients[code] = static_cast<u8>(leader.client);
   entries[entry_count++] = {static_cast<u16>(code), settings};
 }
 }  // namespace
@@ -101,7 +107,7 @@ void agc_arbitrate(u32 client, u32 mode, u32 active) {
   for (u32 code = 0; code < kAgcSampleCodeCount; ++code)
     if (te_quolla_get_optical_led_wl(code / 4) == kGreenLight)
       green_priority =
-          std::min(green_priority, lowest_priority_number(settings_of_other_clients(client, active, code)));
+          std::min(green_priority, best_client_priority(settings_of_other_clients(client, active, code)));
   entry_count = 0;
   for (u32 code = 0; code < kAgcSampleCodeCount; ++code)
     arbitrate_sample_settings(client, mode, active, code, green_priority);

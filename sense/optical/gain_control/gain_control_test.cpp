@@ -254,6 +254,26 @@ TEST(GainControl, LaterClientsDoNotChangeLedCurrentAndGain) {
   agc_client_enable(kTachogram, 0);
 }
 
+// Slow measurements need much more light than the tachogram, which has the same priority.
+TEST(GainControl, AdjustsForTheNextClientWhenTheFirstOneLeaves) {
+  constexpr u16 kCode = sample_code(2, 1);
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  agc_client_enable(kAgcTachogramClient, 1);
+  settle(kCode);
+  const u8 current = case_.current;
+  agc_client_enable(kAgcTachogramClient, 0);
+
+  agc_client_enable(kAgcVandrelClient, 1);
+  settle(kCode);
+  ASSERT_GT(case_.current, current);
+  agc_client_enable(kAgcTachogramClient, 1);
+  agc_client_enable(kAgcVandrelClient, 0);
+  settle(kCode);
+  EXPECT_EQ(case_.current, current);
+  agc_client_enable(kAgcTachogramClient, 0);
+}
+
 // Adds the host's own client, which supports two rates.
 void join_with_a_choice(u16 code) {
   constexpr float kNever = std::numeric_limits<float>::infinity();

@@ -30,9 +30,6 @@ extern VandrelSettings vandrel_settings;
 //
 // While the device measures, in either mode, the light for the continuous heart rate is missing. HeartRateReport::valid
 // is 0 meanwhile.
-//
-// If the host selects kBeatMode while the device measures, the LEDs keep the high current of the slow measurement until
-// kBeatMode ends. To save energy, the host should first select kVandrelIdle and wait for report 0x43 of this device.
 enum VandrelMode : u8 { kVandrelIdle, kVandrelMeasuringContinuously, kVandrelMeasuringInEpisodes };
 u8 vandrel_mode();
 
