@@ -19,8 +19,8 @@ constexpr LinkConversation::Step LinkConversation::kSteps[] = {
     {kLinkGo, waiting_for_go_message, &LinkConversation::begin_memory_setup},
     {kLinkClientMemoryAddress, waiting_for_memory, &LinkConversation::handle_client_memory_message},
     {kLinkRequestMemory, waiting_for_memory, &LinkConversation::handle_memory_request},
-    {kLinkMemorySize, waiting_for_memory, &LinkConversation::handle_memory_from_owner},
-    {kLinkMemoryAddress, waiting_for_memory, &LinkConversation::handle_memory_from_owner},
+    {kLinkMemorySize, waiting_for_memory, &LinkConversation::handle_memory_size_or_address},
+    {kLinkMemoryAddress, waiting_for_memory, &LinkConversation::handle_memory_size_or_address},
     {kLinkRingToOwner, waiting_for_rings, &LinkConversation::handle_ring_description},
     {kLinkRingFromOwner, waiting_for_rings, &LinkConversation::handle_ring_description},
     {kLinkHistoryRing, waiting_for_rings, &LinkConversation::handle_ring_description},
@@ -163,7 +163,7 @@ bool LinkConversation::handle_memory_request(LinkWord word) {
 }
 
 // Size and address may arrive in either order.
-bool LinkConversation::handle_memory_from_owner(LinkWord word) {
+bool LinkConversation::handle_memory_size_or_address(LinkWord word) {
   if (config.owns_ring_memory()) return false;
   if (word.command == kLinkMemorySize) {
     if (!announced_memory_.size) announced_memory_.size = word.value * LinkWord::kBytesPerSizeUnit;

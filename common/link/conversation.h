@@ -165,7 +165,7 @@ class LinkConversation {
   void lay_out_rings(std::span<std::byte> memory, u64 offset);
   bool handle_client_memory_message(LinkWord word);
   bool handle_memory_request(LinkWord word);
-  bool handle_memory_from_owner(LinkWord word);
+  bool handle_memory_size_or_address(LinkWord word);
   bool handle_ring_description(LinkWord word);
   bool handle_setup_complete(LinkWord);
   bool handle_client_ready(LinkWord);

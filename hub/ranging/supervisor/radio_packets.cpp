@@ -308,7 +308,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_completion(const RhunePacketRecord& rec
 
 // Finds the job to which a block of measurements belongs. For key-based sessions, the block contains the session ID
 // from the host's request; for others, the radio's session number is used.
-BEVRhuneJob* VelkoBEVRhuneSupervisor::find_job_of_block(const RhunePacketRecord& record) {
+BEVRhuneJob* VelkoBEVRhuneSupervisor::find_job_of_ranging_block(const RhunePacketRecord& record) {
   const u8 session_type = record.at<u8>(24);
   if (session_type == kKeyBasedSession) return findTovikJobBySessionId(record.at<u32>(28));
   BEVRhuneJob* const job = find_job(record.session);
@@ -319,7 +319,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_ranging_block(const RhunePacketRecord& 
   const bool is_initiator = record.id() == kInitiatorBlockComplete;
   if (RhuneSchedulerTask* const task = scheduler_.find(record.session))
     scheduler_.handle_active_session(*task);
-  BEVRhuneJob* const job = find_job_of_block(record);
+  BEVRhuneJob* const job = find_job_of_ranging_block(record);
   if (!job) {
     if (is_initiator)
       RHUNE_ERROR("init block cmplt evt no job found. Id: %u", record.at<u32>(28));

@@ -75,7 +75,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   IoStatus handle_completion(const RhunePacketRecord& record);
   IoStatus handle_ranging_block(const RhunePacketRecord& record, u64 size);
   BEVRhuneJob* find_job(u16 session);
-  BEVRhuneJob* find_job_of_block(const RhunePacketRecord& record);
+  BEVRhuneJob* find_job_of_ranging_block(const RhunePacketRecord& record);
   void finish_shared_session_update();
   void publish(HostReportKind kind, const auto&... parts) {
     publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...), false);

@@ -5,7 +5,8 @@
 
 namespace {
 template <typename Bound, typename Name>
-void print_pins(PrintFunction out, const char* title, const char* format, u64 max, Bound bound, Name name) {
+void print_connections(PrintFunction out, const char* title, const char* format, u64 max, Bound bound,
+                       Name name) {
   if (!max) return;
   std::size_t count = 0;
   for (u64 i = 0; i < max; ++i) count += bound(i) != nullptr;
@@ -22,12 +23,12 @@ void CIOObject::Info(PrintFunction out) const {
   const auto source = [this](u64 i) { return inputs_[i].pipe; };
   const auto consumer = [this](u64 i) { return outputs_[i]; };
   const auto pool = [this](u64 i) { return pools_[i]; };
-  print_pins(out, "  inputs = %zu, max = %zu\n", kPipe, max_inputs_, source,
-             [&](u64 i) { return source(i)->name(); });
-  print_pins(out, "  outputs = %zu, max = %zu\n", kPipe, max_outputs_, consumer,
-             [&](u64 i) { return consumer(i)->name(); });
-  print_pins(out, "  buffer pools = %zu, max = %zu\n", "    pin [%02d] - pool = %p (%s)\n", max_pools_, pool,
-             [&](u64 i) { return pool(i)->name(); });
+  print_connections(out, "  inputs = %zu, max = %zu\n", kPipe, max_inputs_, source,
+                    [&](u64 i) { return source(i)->name(); });
+  print_connections(out, "  outputs = %zu, max = %zu\n", kPipe, max_outputs_, consumer,
+                    [&](u64 i) { return consumer(i)->name(); });
+  print_connections(out, "  buffer pools = %zu, max = %zu\n", "    pin [%02d] - pool = %p (%s)\n", max_pools_,
+                    pool, [&](u64 i) { return pool(i)->name(); });
 }
 
 void CIOObject::print_task(PrintFunction out) const {

@@ -46,7 +46,7 @@ void release_power_votes() {
 }
 
 void start_direct_sensor_access() {
-  merva_chip_mode = kMervaDirectFrames;
+  merva_chip_mode = kMervaDirectSensorAccess;
   power_hold_vote(kMervaHold, 1);
 }
 
@@ -96,7 +96,7 @@ u32 merva_set_auto_exposure(u32 on) {
 }
 
 u32 merva_frame_hook_select(u32 on) {
-  if (merva_chip_mode == kMervaDirectFrames || merva_is_streaming()) return 1;
+  if (merva_chip_mode == kMervaDirectSensorAccess || merva_is_streaming()) return 1;
   merva_hooks.statistics = on ? merva_auto_exposure : nullptr;
   return 0;
 }

@@ -46,13 +46,13 @@ IoStatus read_register_range(Writer& answer) {
   u16 words[kMervaMaxTransferWords] = {};
   const std::span values = std::span(words).first(selected_range.count);
   const u16 command = chip_command(kReadRegisters, selected_range.first, selected_range.count);
-  if (merva_chip_mode != kMervaDirectFrames || merva_chip_xfer(command, values)) return IoStatus::error;
+  if (merva_chip_mode != kMervaDirectSensorAccess || merva_chip_xfer(command, values)) return IoStatus::error;
   return accept_if(answer.write(words, values.size_bytes()));
 }
 IoStatus write_register_range(std::span<const u8> data) {
   RegisterRange range;
   u16 words[kMervaMaxTransferWords];
-  if (merva_chip_mode != kMervaDirectFrames || !parse_register_values(data, range, words))
+  if (merva_chip_mode != kMervaDirectSensorAccess || !parse_register_values(data, range, words))
     return IoStatus::error;
   const u16 command = chip_command(kWriteRegisters, range.first, range.count);
   return accept_if(!merva_chip_xfer(command, std::span(words).first(range.count)));

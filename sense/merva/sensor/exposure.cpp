@@ -17,7 +17,7 @@ void set_exposure_in_force(u16 exposure) { in_force = pending = exposure; }
 }  // namespace
 
 u32 merva_chip_select_profile(u32 index) {
-  if (merva_chip_mode == kMervaDirectFrames || index >= kMervaProfileCount) return 1;
+  if (merva_chip_mode == kMervaDirectSensorAccess || index >= kMervaProfileCount) return 1;
   merva_exposure.profile = static_cast<u8>(index);
   return 0;
 }

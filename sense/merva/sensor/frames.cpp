@@ -45,7 +45,7 @@ bool check(merva_frame& frame) {
 
 void merva_frame_done(Sequencer*, u32, void*) {
   const ProbedScope probe(kMervaFrameProbe);
-  const bool is_ours = merva_chip_mode != kMervaDirectFrames;
+  const bool is_ours = merva_chip_mode != kMervaDirectSensorAccess;
   merva_frame frame;
   merva_pop_frame(frame);
   const u16 status = frame.status, rate = frame.rate;
@@ -127,7 +127,7 @@ void merva_chip_start() {
   handle_initial_chip_status();
   merva_exposure_start();
   if (merva_chip_mode == kMervaSingleFrames) merva_write_frame_rate();
-  if (merva_chip_mode != kMervaDirectFrames) ++merva_current_usage_statistics().starts;
+  if (merva_chip_mode != kMervaDirectSensorAccess) ++merva_current_usage_statistics().starts;
 }
 
 void merva_chip_stop(bool is_deep) {
@@ -135,7 +135,7 @@ void merva_chip_stop(bool is_deep) {
   merva_close_frame_channels();
   merva_chip_write_reg(kMervaRateRegister, merva_idle_rate_value(is_deep));
   is_streaming = false;
-  if (merva_chip_mode != kMervaDirectFrames) ++merva_current_usage_statistics().stops;
+  if (merva_chip_mode != kMervaDirectSensorAccess) ++merva_current_usage_statistics().stops;
 }
 
 bool merva_is_streaming() { return is_streaming; }

@@ -5,8 +5,8 @@
 
 enum MervaChipMode : u8 {
   kMervaSingleFrames,
-  kMervaFrameBatches,  // four frames in quick succession followed by a pause, to save power
-  kMervaDirectFrames,  // the host controls the frames
+  kMervaFrameBatches,        // four frames in quick succession followed by a pause, to save power
+  kMervaDirectSensorAccess,  // the host controls the frames
 };
 extern MervaChipMode merva_chip_mode;  // only changes while there is no stream
 

@@ -22,7 +22,7 @@ void merva_write_frame_rate() {
 }
 
 void merva_chip_set_rate(u32 index) {
-  if (merva_chip_mode == kMervaDirectFrames) return;
+  if (merva_chip_mode == kMervaDirectSensorAccess) return;
   power_hold_vote(kMervaHold, index > kMervaDefaultFrameRateIndex);
   const bool changes = std::exchange(merva_rate_index, index) != index;
   if (changes && merva_is_streaming() && merva_chip_mode == kMervaSingleFrames) merva_write_frame_rate();

@@ -53,7 +53,7 @@ void merva_rotation_reset() {
 
 void merva_auto_exposure(const merva_frame& frame, u16 exposure) {
   constexpr s32 kBrightest = 3897, kTolerance = 200;
-  if (merva_chip_mode == kMervaDirectFrames) return;
+  if (merva_chip_mode == kMervaDirectSensorAccess) return;
   const auto& baseline = merva_baselines.selected();
   s32 least = 0xFFFF, largest = -0xFFFF;
   for (u32 i = 0; i < kMervaPixelCount; ++i) {

@@ -13,7 +13,7 @@ namespace {
 struct ArbiterTimestamps {
   u64 zero, last_frame;
 };
-ArbiterTimestamps arbiter_timestamps() { return {0, arbiter_last_time}; }
+ArbiterTimestamps heart_rate_arbiter_timestamps() { return {0, arbiter_last_time}; }
 
 struct ArbiterVarianceTrackerParameters {
   u8 a = 0, b = 4, c = 1;
@@ -52,7 +52,7 @@ constexpr u8 kAlwaysOne = 1;
 constexpr HidRequest kRequestTable[] = {
     {0x0B, reads(ignored_scan_pattern), writes<set_ignored_scan_pattern>()},
     {0x69, reads(unused_counters), runs_action_if_confirmed<clear_unused_counters>()},
-    {0x6A, reads<arbiter_timestamps>(), runs_action_if_confirmed<variance_params_reset>()},
+    {0x6A, reads<heart_rate_arbiter_timestamps>(), runs_action_if_confirmed<variance_params_reset>()},
     {0x6B, reads(tracker_parameters), writes<set_variance_tracker_parameters>()},
     {0x7A, reads(kAlwaysOne)},
     {0xF0, reads<identity>()},

@@ -16,7 +16,7 @@
 
 namespace {
 u32 frames_since_start;
-u32 context_number;  // number of new frames since the last restart_context_frame_numbers()
+u32 context_number;  // number of new frames since the last restart_frame_numbers_of_algorithms()
 // Whether the detection of skin contact has received the first frame of a measurement. The lights that the detection
 // compares may not fit into one frame; it then also gets the next frames with the other lights, see
 // has_remaining_skin_contact_samples().
@@ -217,7 +217,7 @@ void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio) {
   });
 }
 
-void restart_context_frame_numbers() { context_number = 0; }
+void restart_frame_numbers_of_algorithms() { context_number = 0; }
 
 void hw_arbiter_clear_all() {
   for (u8 group = 0; group < kOpticalAlgorithmGroupCount; ++group)

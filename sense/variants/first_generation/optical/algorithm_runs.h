@@ -4,7 +4,7 @@
 #include "sense/optical/frame.h"
 
 void hw_arbiter_run_lists(OpticalFrame* frame);
-void restart_context_frame_numbers();  // restarts the frame numbers in the context sections
+void restart_frame_numbers_of_algorithms();  // restarts the frame numbers in the context sections
 bool algorithms_need_motion();
 // Considers only the group's running algorithms that need at least two motion samples per frame. Raises `motion_rate`
 // to the highest of their motion rates, lowers `rate` to the lowest of their frame rates, and sets `ratio` to

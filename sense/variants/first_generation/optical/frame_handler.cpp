@@ -141,7 +141,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
       frame.context.gain_flags = agc_unsettled_measurement_mask();
     }
     record_usage(frame);
-    if (running_modes.update(flags | endings)) restart_context_frame_numbers();
+    if (running_modes.update(flags | endings)) restart_frame_numbers_of_algorithms();
     frames.add();
     run_algorithms(endings != 0);
   } else {

@@ -65,7 +65,7 @@ void set_rate(SecondGenerationFrame& frame, u32 resource, u32 rate) {
       frame.sample[i].rate = static_cast<u16>(rate);
 }
 
-u8 context_number;  // number of new frames since the last restart_context_frame_numbers(); wraps around
+u8 context_number;  // number of new frames since the last restart_frame_numbers_of_algorithms(); wraps around
 
 using Process = decltype(optical_alg_desc::process);
 
@@ -145,7 +145,7 @@ void optical_dal_run_list(u8 group, u8 list, const ResourceSampleRates& rates, S
       run_if_due(group, *algorithm, rates, frame);
 }
 
-void restart_context_frame_numbers() { context_number = 0; }
+void restart_frame_numbers_of_algorithms() { context_number = 0; }
 
 void hw_arbiter_clear_all() {
   for (const u8 group : {kHeartRateGroup, kFerraneGroup})

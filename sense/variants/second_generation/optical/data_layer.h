@@ -3,7 +3,7 @@
 #include "sense/optical/algorithm.h"
 
 void optical_dal_process(SecondGenerationFrame* frame);
-void restart_context_frame_numbers();  // restarts the frame numbers in the context sections
+void restart_frame_numbers_of_algorithms();  // restarts the frame numbers in the context sections
 
 struct ResourceSampleRates {
   u16 heart_rate, skin;  // 0: the frame has no such samples

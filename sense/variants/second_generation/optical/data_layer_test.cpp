@@ -30,7 +30,7 @@ TEST(OpticalDataLayer, AlgorithmFrameNumbersDoNotWrapAt16Bits) {
 
 TEST(OpticalDataLayer, FrameNumbersForTheHostRestartAtZeroAfter255) {
   constexpr u32 kFrames = 257;
-  restart_context_frame_numbers();
+  restart_frame_numbers_of_algorithms();
   SecondGenerationFrame frame{};
   for (u32 i = 0; i < kFrames; ++i) optical_dal_process(&frame);
   EXPECT_EQ(frame.context_section.number, 0u);

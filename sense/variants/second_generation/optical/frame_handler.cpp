@@ -147,7 +147,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
   flags |= endings;
   if (running_modes.update(flags)) {
     restart_frame_numbers();
-    restart_context_frame_numbers();
+    restart_frame_numbers_of_algorithms();
   }
 
   if (optical_settings.enables[kFrameRecords])
