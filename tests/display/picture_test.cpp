@@ -22,9 +22,11 @@ struct DisplayOutput : testing::Test {
     driver.connect();
     if (boot_arguments.empty()) wait_for_panel();
   }
+  // Waits until the panel is on and no frame is under way. When the panel starts, the firmware creates a frame that
+  // applies its settings. That frame ends up to four periods after the panel is on.
   void wait_for_panel() {
     machine.session.run_until([&] { return machine.panel.is_on(); });
-    machine.session.run_for(3 * soc::DisplayPipe::kFramePeriod);
+    machine.session.run_for(5 * soc::DisplayPipe::kFramePeriod);
   }
 
   host::Surface noise(u32 width, u32 height) {
