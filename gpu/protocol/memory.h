@@ -30,6 +30,8 @@ static_assert(sizeof(GpuWorkTarget) == 0xA8);
 //
 // Before the host frees this record, it must wait until `hardware_slot` is kNone. To reach this state, each piece of
 // vertex work that used the buffer needs its pixel work, which the host may skip (GpuFragmentStartCommand::is_skipped).
+// After a recovery that the host has requested, the firmware uses no buffer any more, but leaves `hardware_slot` as it
+// is. So the host must not wait for it then.
 struct [[gnu::packed]] GpuParameterBuffer {
   static constexpr s32 kNone = -1;
 

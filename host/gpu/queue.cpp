@@ -83,6 +83,7 @@ void GpuQueue::discard_work() {
   ring_->read = context_->scanned = context_->write = next_command_;
   context_->channel = GpuChannelContext::kUnbound;
   context_->accepted = context_->unacknowledged = 0;
+  *targets_.record = {};
 }
 
 GpuWorkPeriod GpuQueue::times_of(const GpuStamp& stamp) const {

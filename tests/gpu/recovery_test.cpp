@@ -237,6 +237,23 @@ TEST(GpuRecoveryRecord, CanBeRequestedByTheHost) {
     }
 }
 
+// Targets are reported in order, so a discarded target must not stay in front of later ones.
+TEST(GpuRecoveryRecord, HostIsNotifiedAboutWorkAfterARequestedRecovery) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  machine.configuration->collects_targets = 1;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  const host::GpuSharedTarget discarded = queue.add_render_target(1), later = queue.add_render_target(1);
+  machine.session.boot();
+  queue.submit({.duration = soc::kSecond, .target = &discarded});
+  machine.session.run_for(soc::kMillisecond);
+  machine.recoveries.request();
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
+  queue.submit({.duration = soc::kMillisecond, .target = &later});
+  ASSERT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
+  EXPECT_EQ(machine.driver.messages[0].words[0], +GpuCompletionNotification::kKind);
+}
+
 // After the host has requested a recovery, it may use the memory of the abandoned work's geometry and parameter buffer
 // for something else.
 TEST(GpuRecoveryRecord, DoesNotTouchTheMemoryOfAbandonedWork) {
