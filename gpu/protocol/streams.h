@@ -2,10 +2,10 @@
 // work. Commands have different lengths. Each begins with a word that contains its type and small operands; larger
 // operands follow. The stream of compute work, for example, needs these commands:
 //
-//   GpuComputeStartCommand                starts the work, or resumes it if it was stopped
-//   WaitEvent with kComputeWorkDone    waits until the work has ended or was stopped
-//   GpuComputeEndCommand                  if the work was stopped, lets it continue later at the GpuComputeStartCommand (`resume`)
-//   Retire                         writes the stamp of the GpuComputeEndCommand
+//   GpuComputeStartCommand            starts the work, or resumes it if it was stopped
+//   WaitEvent with kComputeWorkDone   waits until the work has ended or was stopped
+//   GpuComputeEndCommand              if the work was stopped, lets it continue at the start command later (`resume`)
+//   Retire                            writes the stamp of the GpuComputeEndCommand
 //
 // The `stamp` and `stamp_word` of the command that ends the work must be those of the work's GpuCompletion.
 #pragma once
