@@ -6,7 +6,10 @@ struct [[gnu::packed]] FallSettings {
   static constexpr u8 kCommandCode = 32;
   u8 code = kCommandCode;
 
-  float fallPeakMinimum = 50;      // in g; weaker impacts are no falls
+  // In g; a fall with a weaker impact causes no alarm, not even for a near fall. The accelerometer measures at most
+  // 32 g on each axis, so an impact only reaches the default if it is strong on all three axes. Even a hard fall can
+  // stay below it, for example from a bicycle. To receive alarms for such falls, the host must send a lower value.
+  float fallPeakMinimum = 50;
   float impactReportMinimum = 16;  // in g; weaker impacts are not reported
   float reserved1 = 44;
   float nearFallPeakMinimum = 44;  // in g
