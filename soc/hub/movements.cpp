@@ -46,7 +46,8 @@ Pose fall(const Pose& from, double time) {
           from.orientation * to_quaternion({smooth_step(time / (kFall + kStop)), 0, 0})};
 }
 
-// Returns the pose of a falling wrist. The ground acts as a hard spring.
+// Returns the pose of a falling wrist. The whole body tips forward and turns the arm with it, in every posture of the
+// arm. The ground acts as a hard spring.
 Pose pose_while_falling(const Pose& from, double time) {
   constexpr double kFall = 0.4, kPulsation = 2 * kPi * 35, kRest = 0.06, kBreath = 2 * kPi * 0.25;
   constexpr Vector kPull{5, 4, -kGravity};
@@ -55,7 +56,7 @@ Pose pose_while_falling(const Pose& from, double time) {
   const double turned = 1.6 * smooth_step(time / kFall) - 0.8 * smooth_step(lies / 0.5);
   const double breath = 0.01 * std::sin(kBreath * lies);
   return {from.position + (falls * falls / 2 + kFall * bounces) * kPull,
-          from.orientation * to_quaternion({0.3 * turned, 0, -turned}) *
+          to_quaternion({0, turned, -0.3 * turned}) * from.orientation *
               to_quaternion({breath, 8 * bounces, 5 * bounces})};
 }
 

@@ -7,6 +7,7 @@
 #include "host/hub/machine.h"
 #include "host/hub/motion_log.h"
 #include "host/hub/motion_reports.h"
+#include "hub/motion/activity/activity_code.h"
 #include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/core/commands.h"
 #include "hub/motion/fall/commands.h"
@@ -52,6 +53,41 @@ TEST(FallDetection, SendsAnAlert) {
                                "fallImpact.fOperatingMode=1,isOtherStateMachineProcessingNearbyImpact=0,"
                                "shouldSendAlert=1,refereeCyclingStateDecision=0"),
             1);
+}
+
+TEST(FallDetection, SendsAnAlertWhateverTheWearerWasDoing) {
+  constexpr u32 kWorkoutWithoutSteps = 20;
+  const struct {
+    const char* name;
+    u32 workout;
+    Wrist::MovementPhase posture, activity;
+    FallSettings settings;
+  } cases[] = {{"looks at the watch", kNoWorkout, {Wrist::raised, 0.8}, {Wrist::still, 3}, {}},
+               {"exercises", kWorkoutWithoutSteps, {Wrist::raised, 0.8}, {Wrist::exercising, 5}, {}},
+               {"rides a bicycle",
+                kCyclingWorkout,
+                {Wrist::forward, 1},
+                {Wrist::cycling, 5},
+                {.fallPeakMinimum = 45}}};
+  for (const auto& [name, workout, posture, activity, settings] : cases) {
+    SCOPED_TRACE(name);
+    host::HubMachine machine;
+    machine.session.boot();
+    machine.driver.start();
+    host::HubService& motion = machine.driver.service("qvra");
+    const auto send_command = [&](const auto& command) {
+      EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
+    };
+    send_command(GyroBiasFit{});
+    send_command(Configuration{.fall_statistics = 3, .detects_falls = 1});
+    send_command(settings);
+    send_command(ActivitySession{.activity = workout, .kind = 0});
+    machine.board.start_movements({{Wrist::lowered, 1}, posture, activity, {Wrist::tumbling, 30}});
+    machine.session.run_for(35 * kSecond);
+    const auto alarms = host::reports_of<MotionAlarmReport>(motion);
+    ASSERT_EQ(alarms.size(), 1u);
+    EXPECT_EQ(alarms[0].trigger, kFallAlarm);
+  }
 }
 
 // This chip's default range is only 8 g, and the host sends a calibration for this range after it has enabled the
