@@ -67,6 +67,9 @@ struct [[gnu::packed]] GpuChannelContext {
   Padding<0x24, 0x28> gap_24;
   u32 write;
   u32 channel;  // kUnbound if the context has no channel
+  // The priority level. The firmware reads it when the context gets a channel. Before the host changes it and submits
+  // work to the new level's ring, it must wait until `write` has the value of the last GpuWorkEntry. Otherwise, the
+  // firmware can read the entries of both levels in the wrong order, and then stops because of a wrong stamp.
   u32 level;
   Padding<0x34, 0x38> gap_34;
   // The levels that are less urgent than this context's level, as a mask for the result of

@@ -100,8 +100,10 @@ struct [[gnu::packed]] GpuRecoveryReport {
   static constexpr u32 kKind = 4, kNone = 0xFFFF'FFFF;
 
   u32 kind;
-  u64 token;    // the value of GpuMemoryMapRequests::token before this recovery increments it
-  u32 channel;  // the channel whose work caused the recovery, or kNone
+  u64 token;  // the value of GpuMemoryMapRequests::token before this recovery increments it
+  // The channel whose work caused the recovery, or kNone. After a page fault, this is a guess if
+  // GpuInFlightWorkReport::matches is above 1: work of the same data master and translation context was running, too.
+  u32 channel;
   Padding<0x10, 0x38> gap_10;
 };
 static_assert(sizeof(GpuRecoveryReport) == 0x38);
