@@ -72,6 +72,10 @@ constexpr u32 kGpuMemoryMapRingEntryCount = 256;
 //    use the discarded targets, and may never notify the host of later work. host/gpu/driver.cpp is an example.
 // 4. The host clears `recovery_pending` and sets `host_is_done`.
 //
+// The firmware restarts a hanging GPU only when all other running work has ended or hangs, too. Until then, no new work
+// begins. While other work of the same data master makes progress, the hang is not even noticed. So the host should
+// split work that takes longer than a frame, or give it a less urgent level, so that other work can stop it.
+//
 // If `host_requested` is 0, all work continues, except the work that was on the GPU. That work is lost, but its stamps
 // are written as if it were done: the host must read GpuStateArea::in_flight to find it.
 struct GpuMemoryMapRequests {
