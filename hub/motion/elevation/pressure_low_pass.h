@@ -21,7 +21,7 @@ class PressureLowPassFilter {
       return {};
     }
     const float filtered = filter_.filter(pressure);
-    if (time - kDelay <= last_output_ + kOutputInterval) return {};
+    if (time <= last_output_ + kOutputInterval + kDelay) return {};
     last_output_ = time - kDelay;
     return FilteredPressureSample{last_output_, filtered};
   }

@@ -4,6 +4,15 @@
 
 #include <vector>
 
+// Values are stamped earlier than their samples. A time before the boot would wrap around to the far future.
+TEST(PressureLowPassFilter, ReturnsOnlyTimesAfterTheBoot) {
+  PressureLowPassFilter filter;
+  for (u64 time = 40'000; time < 1'000'000; time += 40'000)
+    if (const auto entry = filter.add(101'325, time)) {
+      EXPECT_LT(entry->time, time);
+    }
+}
+
 // The intervals are those of the barometer: the first two while the wearer walks, the last one at rest.
 TEST(PressureLowPassFilter, ReturnsValuesOnlyForSamplesLessThan80MsApart) {
   const struct {

@@ -87,6 +87,7 @@ TEST(FallDetection, SendsAnAlertWhateverTheWearerWasDoing) {
     const auto alarms = host::reports_of<MotionAlarmReport>(motion);
     ASSERT_EQ(alarms.size(), 1u);
     EXPECT_EQ(alarms[0].trigger, kFallAlarm);
+    EXPECT_NEAR(host::reports_of<ImpactReport>(motion).back().impact.fallDistance, 0.8, 0.1);
   }
 }
 
