@@ -59,7 +59,9 @@ struct [[gnu::packed]] FallDistanceReport {
   u64 sentAt, impactTimestamp;
   u8 operatingMode;
   u64 peakTimestamp;
-  float before, after;  // altitudes before and after the impact, in metres; NaN, like `distance`: unknown
+  // Altitudes before and after the impact, in metres. NaN, like `distance`: unknown, for example after a rest, when the
+  // pressure is measured too seldom.
+  float before, after;
   u64 before_time, after_time;
   float distance;
   u8 unused[3]{};
