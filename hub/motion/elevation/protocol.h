@@ -20,7 +20,10 @@ struct [[gnu::packed]] TrackSkier {
 struct [[gnu::packed]] ClimbReport {
   u8 code = 23;
   u64 now, same = now;
-  u32 climbed;  // in centimetres
+  // Total height that the wearer has climbed on foot, in centimetres. It grows whenever the wearer has climbed another
+  // 2 m. A remainder of 1 to 2 m is added up to half a minute after the wearer begins to descend. A smaller remainder
+  // may not count, so the total of several short climbs is too low.
+  u32 climbed;
 };
 
 struct [[gnu::packed]] HeightReport {
