@@ -83,6 +83,30 @@ void reset_slot(u32 measurement, const AgcSamples& samples) {
       hw_arbiter_set_gain(measurement, samples.codes[i] % 4u, kDefaultGain);
 }
 
+// In strong light, gain control selects settings that no longer saturate the photodiodes. They do not suit normal light,
+// but nothing saturates then. So this notices when the light has become much weaker.
+struct StrongLight {
+  u32 measurement = kAgcMeasurementCount;  // the measurement that was saturated; kAgcMeasurementCount: none
+  float strongest = 0;
+  u32 weak_frames = 0;
+
+  // Must be called for each frame. Returns true once, when the daylight has been weak for some seconds.
+  bool has_ended(const AgcChannel& channel, u32 frames_per_second) {
+    constexpr u32 kSeconds = 5;
+    if (channel.measurement != measurement || channel.state != kAgcSettled) return false;
+    float daylight = 0;
+    for (u32 i = 0; i < AgcChannel::kPhotodiodeCount; ++i)
+      if (channel.is_photodiode_tuned(i))
+        daylight = std::max(daylight, channel.averages[i].dark / agc_gain_from_code(channel.gains[i]));
+    strongest = std::max(strongest, daylight);
+    weak_frames = daylight < strongest / 2 ? weak_frames + 1 : 0;
+    if (weak_frames <= kSeconds * frames_per_second) return false;
+    *this = {};
+    return true;
+  }
+};
+StrongLight strong_light;
+
 u32 highest_priority_client(u32 measurement) {
   u32 leader = kAgcClientCount;
   for (u32 client = 0; client < kAgcClientCount; ++client)
@@ -121,9 +145,9 @@ u32 agc_unsettled_measurement_mask() { return settling; }
 
 // Samples of the same measurement are adjacent. If a photodiode is saturated for one second, or again and again, its
 // measurement is adjusted again: the previous adjustment may have taken place in the dark or while the watch was not
-// worn.
+// worn. It is also adjusted when the strong light has ended.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes, u64 time) {
-  u32 overexposed = kAgcClientCount;  // a client whose measurement has too much light; kAgcClientCount: none
+  u32 unsuitable = kAgcClientCount;  // a client whose settings do not suit the light; kAgcClientCount: none
   for (std::size_t first = 0, end; first < codes.size(); first = end) {
     const u32 measurement = codes[first] / 4u;
     for (end = first + 1; end < codes.size() && codes[end] / 4u == measurement;) ++end;
@@ -138,13 +162,15 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     agc_channel_step(channel, own);
     if (channel.is_settled && !channel.is_reported) report_settled(channel, time);
     update_settling(channel);
-    if (channel.overexposure_score <= kOverexposureWeight * samples[first].rate) continue;
+    const bool is_saturated = channel.overexposure_score > kOverexposureWeight * own.rate;
+    if (is_saturated) strong_light = {.measurement = measurement};
+    if (!is_saturated && !strong_light.has_ended(channel, own.rate)) continue;
     if (const u32 leader = highest_priority_client(measurement); !(manual_clients >> leader & 1))
-      overexposed = leader;
+      unsuitable = leader;
   }
   if (agreement.step(channels, time))
     for (const AgcChannel& channel : channels) update_settling(channel);
-  if (overexposed != kAgcClientCount) agc_client_enable(overexposed, 1);
+  if (unsuitable != kAgcClientCount) agc_client_enable(unsuitable, 1);
 }
 
 void agc_channels_hold(bool hold) { agreement.hold(channels, hold); }

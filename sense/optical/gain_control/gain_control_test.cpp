@@ -166,6 +166,30 @@ TEST(GainControl, AdjustsAgainAfterSaturation) {
   agc_client_enable(kTachogram, 0);
 }
 
+TEST(GainControl, AdjustsAgainAfterStrongLight) {
+  constexpr u16 kCode = sample_code(2, 1);
+  constexpr double kNormalLight = 0.02;
+  Skin case_{0.1, kNormalLight};
+  skin = &case_;
+  const auto measure_for = [&](u32 seconds) {
+    for (u32 i = 0; i < seconds * case_.rate; ++i) {
+      const OpticalSample sample = case_.measure();
+      agc_step({&sample, 1}, {&kCode, 1}, 0);
+    }
+  };
+  agc_client_enable(kAgcTachogramClient, 1);
+  measure_for(2);
+  const u8 current = case_.current, gain = case_.gain;
+  case_.daylight = 1;
+  measure_for(4);
+  EXPECT_NE(case_.gain, gain);
+  case_.daylight = kNormalLight;
+  measure_for(10);
+  EXPECT_EQ(case_.current, current);
+  EXPECT_EQ(case_.gain, gain);
+  agc_client_enable(kAgcTachogramClient, 0);
+}
+
 // While the arm swings, sunlight saturates the photodiodes during a part of each swing, but never for a whole second.
 TEST(GainControl, AdjustsAgainWhileTheArmSwingsInSunlight) {
   const struct {
