@@ -61,7 +61,7 @@ class AudioService final : public HMXService {
   void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPowerState power) override {
     const bool reads = power == HostPowerState::on;
     if (event == EndpointEvent::power && (reads || power == HostPowerState::going_to_sleep))
-      for_each_node([=](AudioNodeBase& node) { node.on_host_power_changed(reads); });
+      for_each_node([=](AudioNodeBase& node) { node.host_power_changed(reads); });
     HMXService::endpointNotificationCallback(from, event, power);
   }
 
@@ -101,7 +101,7 @@ class AudioService final : public HMXService {
     }
   }
 
-  IoStatus register_for_wake_hints() {
+  IoStatus register_for_hints() {
     if (receives_hints_) return IoStatus::ok;
     ServiceRecord* const hints = HMX_service_find_by_name("wakehint");
     if (!hints) return log_node_failure(FailureKind::pointer, "wakeHint", IoStatus::no_mapping);
@@ -258,5 +258,5 @@ IoStatus request_audio_state(u32 chain, AudioState state, u32 sequence) {
   return setDeviceProperty(chain, kPowerRequests, bytes_of(request));
 }
 
-IoStatus registerForWakeHint() { return audio.register_for_wake_hints(); }
+IoStatus registerForWakeHint() { return audio.register_for_hints(); }
 void schedule_audio_node_retry() { audio.schedule_audio_node_retry(); }

@@ -90,8 +90,7 @@ IoStatus AmplifierCalibration::configure_hall_sensor() const {
   const bool has_fourth = hall_sensor[kVersion] == 5;
   const u32 value = (hall_sensor[kFirst] & 0x7F) << 24 | (hall_sensor[kSecond] & 0x7F) << 16 |
                     (hall_sensor[kThird] & 3) | (has_fourth ? (hall_sensor[kFourth] & 7) << 8 : 0);
-  return amplifier::change_register_bits(amplifier::kHallSensor, has_fourth ? 0x7F7F'0703 : 0x7F7F'0003,
-                                         value);
+  return amplifier::change(amplifier::kHallSensor, has_fourth ? 0x7F7F'0703 : 0x7F7F'0003, value);
 }
 
 IoStatus AmplifierCalibration::configureAmpBPEOverRide() const {

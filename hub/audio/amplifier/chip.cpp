@@ -68,7 +68,7 @@ void AmplifierChip::resume_initialization() {
 }
 
 IoStatus AmplifierChip::configure_interrupts(bool on) {
-  return change_register_bits(kInterruptMask, kInterruptEventMask, on ? 0 : kInterruptEventMask);
+  return change(kInterruptMask, kInterruptEventMask, on ? 0 : kInterruptEventMask);
 }
 
 void AmplifierChip::handle_interrupt() { has_missed_events_ = clear_interrupts() != IoStatus::ok; }
@@ -117,7 +117,7 @@ IoStatus AmplifierChip::hold_power_for_host(bool on) {
   return status;
 }
 
-void AmplifierChip::on_host_power_changed(bool is_awake) {
+void AmplifierChip::host_power_changed(bool is_awake) {
   is_host_awake_ = is_awake;
   if (is_awake) trace(AudioEvent::host_woke, record->identifier);
   report("notificationCallback",
@@ -126,14 +126,13 @@ void AmplifierChip::on_host_power_changed(bool is_awake) {
                           setState(is_awake ? kHostWakes : kHostSleeps), "notificationCallback"));
 }
 
-IoStatus AmplifierChip::set_channels_enabled(u32 channels, bool on) {
+IoStatus AmplifierChip::enable_amp_hw(u32 channels, bool on) {
   if (!on && phase_ == Phase::low_power) return IoStatus::ok;
   if (!is_clock_ready())
     return log_node_failure(FailureKind::call, "kIOReturnUnsupported", IoStatus::unsupported);
-  IoStatus status = power_.set_channels_enabled(channels, on);
+  IoStatus status = power_.enable_amp_hw(channels, on);
   if (!on || status != IoStatus::ok) return status;
-  if (status = restore_after_reset(); status != IoStatus::ok)
-    ignore(power_.set_channels_enabled(channels, false));
+  if (status = restore_after_reset(); status != IoStatus::ok) ignore(power_.enable_amp_hw(channels, false));
   return status;
 }
 
@@ -149,10 +148,10 @@ IoStatus AmplifierChip::setState(Event event) {
   switch (event) {
     case kAmp1On:
     case kAmp2On:
-    case kBothAmpsOn: return answer(set_channels_enabled(event - kAmp1On + 1, true));
+    case kBothAmpsOn: return answer(enable_amp_hw(event - kAmp1On + 1, true));
     case kAmp1Off:
     case kAmp2Off:
-    case kBothAmpsOff: return answer(set_channels_enabled(event - kAmp1Off + 1, false));
+    case kBothAmpsOff: return answer(enable_amp_hw(event - kAmp1Off + 1, false));
     case kAmp1Ready:
     case kAmp2Ready:
     case kBothAmpsReady: return answer(power_.get_amp_hw_ready(event - kAmp1Ready + 1));

@@ -10,7 +10,7 @@ class AmplifierChip final : public AudioNodeBase {
 
   IoStatus init(RunLoop& run_loop) override;
   void on_controller_ready() override;
-  void on_host_power_changed(bool is_awake) override;
+  void host_power_changed(bool is_awake) override;
   void propertyChangeNotification(u32 node, u32 property, Bytes packet) override;
   void retry_failed_operations() override { power_.retry_failed_operations(); }
   IoStatus readRegister(Bytes address, std::span<std::byte> data) override;
@@ -77,7 +77,7 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus clear_interrupts();
   IoStatus hold_power_for_host(bool on);
   IoStatus enter_low_power();
-  IoStatus set_channels_enabled(u32 channels, bool on);
+  IoStatus enable_amp_hw(u32 channels, bool on);
   void apply_boost();
   void apply_protection();
 

@@ -102,11 +102,10 @@ IoStatus AmplifierPower::enable_boost_bypass(bool on) {
 IoStatus AmplifierPower::set_boost_bypass(bool on) {
   constexpr u32 kVoltageMask = 0x7F, kVoltage = 0x5F;
   if (on)
-    if (const IoStatus status = change_register_bits(kBoostVoltage, kVoltageMask, kVoltage);
-        status != IoStatus::ok)
+    if (const IoStatus status = change(kBoostVoltage, kVoltageMask, kVoltage); status != IoStatus::ok)
       return status;
   has_clock &= on;
-  return change_register_bits(amplifier::kBoostBypass, 1, on);
+  return change(amplifier::kBoostBypass, 1, on);
 }
 
 IoStatus AmplifierPower::enable_shared_circuits(bool on) {
@@ -206,7 +205,7 @@ IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
   return status;
 }
 
-IoStatus AmplifierPower::set_channels_enabled(u32 channels, bool on) {
+IoStatus AmplifierPower::enable_amp_hw(u32 channels, bool on) {
   const u32 parts[] = {kBoostBypass, kBoost, kCommonCircuits, kCommonCircuits + channels};
   return on ? enable(parts) : release(parts);
 }

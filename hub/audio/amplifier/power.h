@@ -25,7 +25,7 @@ class AmplifierPower {
   IoStatus enable(std::span<const u32> parts);
   IoStatus release(std::span<const u32> parts);
 
-  IoStatus set_channels_enabled(u32 channels, bool on);
+  IoStatus enable_amp_hw(u32 channels, bool on);
   IoStatus get_amp_hw_ready(u32 channels);  // waits until the channels can play
   IoStatus turn_off_all();                  // switches all parts off, even if they have users
   // Switches `top` off and on, because the chip runs its stored register sequence only when `top` is switched on. Has

@@ -179,12 +179,12 @@ IoStatus AmplifierProgrammer::configure_trigger() {
   const u32 word_index = (sequence.address - kMemory) / sizeof(u32) & kPlace;
   IoStatus status = IoStatus::ok;
   if (sequence.trigger) {
-    status = change_register_bits(sequence.trigger, kEnable, 0);
+    status = change(sequence.trigger, kEnable, 0);
     if (status == IoStatus::ok)
-      status = change_register_bits(sequence.trigger, kOptions | kPlace, word_index | sequence.options);
-    if (status == IoStatus::ok) status = change_register_bits(sequence.trigger, kEnable, kEnable);
+      status = change(sequence.trigger, kOptions | kPlace, word_index | sequence.options);
+    if (status == IoStatus::ok) status = change(sequence.trigger, kEnable, kEnable);
   } else {
-    status = change_register_bits(kPowerUpSequence, kPlace, word_index);
+    status = change(kPowerUpSequence, kPlace, word_index);
     power_.has_sequence |= status == IoStatus::ok;
     if (status == IoStatus::ok) status = power_.restart_common_circuits();
   }

@@ -64,7 +64,7 @@ IoStatus write(std::span<const Setting> settings) {
   return IoStatus::ok;
 }
 
-IoStatus change_register_bits(u32 number, u32 mask, u32 value) {
+IoStatus change(u32 number, u32 mask, u32 value) {
   u32 before;
   const IoStatus status = read(number, before);
   if (status != IoStatus::ok)
@@ -79,7 +79,7 @@ static IoStatus change_pin(u32 number, u32 pin, u32 mask, u32 value) {
   if (pin - 1 >= kPins)
     return log_node_failure(FailureKind::condition, "(inGpioId > 0) && (inGpioId <= kCS35L92GPIOCount)",
                             IoStatus::bad_argument);
-  return change_register_bits(number, mask << (pin - 1), value << (pin - 1));
+  return change(number, mask << (pin - 1), value << (pin - 1));
 }
 IoStatus enable_pin_input(u32 pin, bool on) { return change_pin(kPinInputs, pin, 1, on); }
 IoStatus drive_pin_low(u32 pin) {

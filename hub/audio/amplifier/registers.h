@@ -52,8 +52,8 @@ IoStatus _readMultipleRegisters(u32 first, std::span<u32> values);  // at most s
 // These functions repeat a failed access several times.
 IoStatus read(u32 number, u32& value);
 IoStatus write(u32 number, u32 value);
-IoStatus write(std::span<const Setting> settings);               // stops at the first failure
-IoStatus change_register_bits(u32 number, u32 mask, u32 value);  // changes only the bits of the mask
+IoStatus write(std::span<const Setting> settings);  // stops at the first failure
+IoStatus change(u32 number, u32 mask, u32 value);   // changes only the bits of the mask
 
 // The chip has eight pins, numbered from 1.
 IoStatus enable_pin_input(u32 pin, bool on);

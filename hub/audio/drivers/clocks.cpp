@@ -15,14 +15,13 @@ constexpr u32 divide_rounded(u32 value, u32 divisor) {
 }
 }  // namespace
 
-IoStatus ClockBlock::change_register_bits(u32 mask, u32 bits) const {
+IoStatus ClockBlock::change(u32 mask, u32 bits) const {
   registers().changeRegBits(0, mask, bits);
   return descriptor_.kind.pending ? registers().pollForValue(0, descriptor_.kind.pending, 0) : IoStatus::ok;
 }
 
 IoStatus ClockBlock::set_level(u32 level) const {
-  if (const IoStatus status = change_register_bits(descriptor_.kind.on, level); status != IoStatus::ok)
-    return status;
+  if (const IoStatus status = change(descriptor_.kind.on, level); status != IoStatus::ok) return status;
   const u32 reached = descriptor_.kind.reached;
   return reached ? registers().pollForValue(0, reached, shift_into_field(reached, level)) : IoStatus::ok;
 }
@@ -42,7 +41,7 @@ IoStatus ClockBlock::switch_block_and_parent(u32 off, u32 on_level, bool on) {
 // Oscillators are switched on when they are initialized, and stay on.
 IoStatus ClockBlock::perform_init() { return descriptor_.kind.type == 'osc ' ? enable(true) : IoStatus::ok; }
 
-IoStatus ClockBlock::set_hardware_enabled(bool on) {
+IoStatus ClockBlock::perform_enable(bool on) {
   return switch_block_and_parent(clock_users_ ? descriptor_.kind.clocked : 0, descriptor_.kind.on, on);
 }
 
@@ -96,18 +95,18 @@ bool ClockBlock::is_valid(const ClockBlockSetting& setting) const {
          find_divider(setting.frequency, found) == IoStatus::ok;
 }
 
-IoStatus ClockBlock::configure_hardware() {
+IoStatus ClockBlock::perform_configure() {
   const ClockBlockKind& kind = descriptor_.kind;
   u32 found = 0;
   if (kind.divider) {
     const IoStatus status = find_divider(settings_.frequency, found);
-    return status == IoStatus::ok ? change_register_bits(kind.divider, found) : status;
+    return status == IoStatus::ok ? change(kind.divider, found) : status;
   }
   if (const IoStatus status = find_input(settings_, found); status != IoStatus::ok)
     return log_driver_failure(FailureKind::call, "_findMuxInputForConfig(config, input)", status);
-  const IoStatus status = change_register_bits(kind.selector, shift_into_field(kind.selector, found));
+  const IoStatus status = change(kind.selector, shift_into_field(kind.selector, found));
   if (status != IoStatus::ok || !kind.ungated) return status;
-  return change_register_bits(kind.ungated, settings_.is_gated ? 0 : kind.ungated);
+  return change(kind.ungated, settings_.is_gated ? 0 : kind.ungated);
 }
 
 IoStatus ClockBlock::read_input(const ClockInput*& input, u32& divider) const {

@@ -24,12 +24,12 @@ class ClockBlock final : public ConfiguredComponent<ClockBlockSetting> {
   bool is_reference_counted() const override { return descriptor_.kind.on; }
   bool is_valid(const ClockBlockSetting& setting) const override;
   IoStatus perform_init() override;
-  IoStatus configure_hardware() override;
-  IoStatus set_hardware_enabled(bool on) override;
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
   IoStatus perform_reset() override;  // switches the block on for the duration of its reset
 
   SoCBusHandler registers() const { return SoCBusHandler(descriptor_.window, descriptor_.offset); }
-  IoStatus change_register_bits(u32 mask, u32 bits) const;
+  IoStatus change(u32 mask, u32 bits) const;
   IoStatus set_level(u32 level) const;
   IoStatus switch_block_and_parent(u32 off, u32 on_level, bool on);
   IoStatus find_input(const ClockBlockSetting& setting, u32& selector) const;

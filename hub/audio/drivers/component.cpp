@@ -56,7 +56,7 @@ IoStatus Component::configure() {
   const LockGuard guard(audio_drivers_lock);
   if (state_ == State::configured) return IoStatus::ok;
   if (!isConfigSet() && !isValidConfig(stored_configuration())) return IoStatus::bad_argument;
-  const IoStatus status = configure_hardware();
+  const IoStatus status = perform_configure();
   if (status == IoStatus::ok) state_ = State::configured;
   return status;
 }
@@ -89,8 +89,8 @@ IoStatus Component::reconfigure(Bytes configuration) {
 IoStatus Component::enable(bool on) {
   const LockGuard guard(audio_drivers_lock);
   if (is_reference_counted())
-    return users_.modifyRefCountAndCb(on, [this](bool on) { return set_hardware_enabled(on); });
-  const IoStatus status = set_hardware_enabled(on);
+    return users_.modifyRefCountAndCb(on, [this](bool on) { return perform_enable(on); });
+  const IoStatus status = perform_enable(on);
   if (status == IoStatus::ok) users_ = UserCount(on);
   return status;
 }

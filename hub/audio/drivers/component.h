@@ -66,10 +66,10 @@ class Component {
   virtual bool accepts_configuration(Bytes) const { return true; }
   virtual bool matches_configuration(Bytes configuration) const;
   virtual IoStatus perform_init() { return IoStatus::ok; }
-  virtual IoStatus configure_hardware() { return IoStatus::ok; }
+  virtual IoStatus perform_configure() { return IoStatus::ok; }
   virtual IoStatus perform_deconfigure() { return IoStatus::ok; }
   virtual IoStatus perform_clear_config() { return IoStatus::ok; }
-  virtual IoStatus set_hardware_enabled(bool) { return IoStatus::ok; }
+  virtual IoStatus perform_enable(bool) { return IoStatus::ok; }
   virtual IoStatus perform_reset() { return IoStatus::ok; }
   // By default, a component has no power switch of its own.
   virtual IoStatus set_hardware_powered(bool) { return IoStatus::not_running; }

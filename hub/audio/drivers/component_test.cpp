@@ -7,7 +7,7 @@ struct Port final : Component {
   using Component::Component;
   std::span<std::byte> configuration() override { return std::as_writable_bytes(std::span(&words, 1)); }
   bool accepts_configuration(Bytes) const override { return is_valid; }
-  IoStatus configure_hardware() override {
+  IoStatus perform_configure() override {
     ++times;
     return result;
   }

@@ -33,7 +33,7 @@ IoStatus PdmInterface::perform_reset() {
   return kInterface.pollForValue(reset.offset, reset.word, 0);
 }
 
-IoStatus PdmInterface::configure_hardware() {
+IoStatus PdmInterface::perform_configure() {
   kInterface.modify<pdm::Configuration>(
       [this](auto& configuration) { configuration.channels = settings_.channels; });
   pdm::FifoShift shift;
@@ -52,7 +52,7 @@ IoStatus PdmInterface::configure_hardware() {
   return IoStatus::ok;
 }
 
-IoStatus PdmInterface::set_hardware_enabled(bool on) {
+IoStatus PdmInterface::perform_enable(bool on) {
   kInterface.modify<pdm::Configuration>([on](auto& configuration) {
     configuration.start = on;
     configuration.stop = !on;
@@ -72,7 +72,7 @@ bool Decimator::is_valid(const DecimatorConfiguration& configuration) const {
          configuration.filter->coefficient_count <= configuration.filter->coefficients.size();
 }
 
-IoStatus Decimator::configure_hardware() {
+IoStatus Decimator::perform_configure() {
   const auto& [filter, channel] = settings_;
   kDecimator.write(decimator::ClockGating{decimator::ClockGating::kAllBits});
   decimator::Input input;
@@ -95,7 +95,7 @@ IoStatus Decimator::configure_hardware() {
   return IoStatus::ok;
 }
 
-IoStatus Decimator::set_hardware_enabled(bool on) {
+IoStatus Decimator::perform_enable(bool on) {
   if (on)
     for (const u32 clear : {1, 0}) kDecimator.write(decimator::ClearStatus{clear});
   return IoStatus::ok;

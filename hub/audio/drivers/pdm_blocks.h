@@ -28,8 +28,8 @@ class PdmInterface final : public ConfiguredComponent<PdmInterfaceConfiguration>
 
  private:
   bool is_valid(const PdmInterfaceConfiguration& configuration) const override;
-  IoStatus configure_hardware() override;
-  IoStatus set_hardware_enabled(bool on) override;
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
   IoStatus perform_reset() override;
 };
 extern PdmInterface pdm_interface;
@@ -50,7 +50,7 @@ class Decimator final : public ConfiguredComponent<DecimatorConfiguration> {
 
  private:
   bool is_valid(const DecimatorConfiguration& configuration) const override;
-  IoStatus configure_hardware() override;
-  IoStatus set_hardware_enabled(bool on) override;
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
 };
 extern Decimator pdm_decimator;

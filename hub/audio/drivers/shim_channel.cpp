@@ -23,7 +23,7 @@ bool ShimChannel::is_valid(const ShimChannelConfig& config) const {
          config.bits >= 8 && config.bits <= 32;
 }
 
-IoStatus ShimChannel::configure_hardware() {
+IoStatus ShimChannel::perform_configure() {
   channel_.set_transfer_format(std::countr_zero(settings_.bits / 8u), std::countr_zero(settings_.burst));
   return IoStatus::ok;
 }
@@ -36,7 +36,7 @@ IoStatus ShimChannel::attach() {
   return status;
 }
 
-IoStatus ShimChannel::set_hardware_enabled(bool on) {
+IoStatus ShimChannel::perform_enable(bool on) {
   if (!on && !is_attached_)
     return log_driver_failure(FailureKind::condition, "mIsConfigured", IoStatus::no_mapping);
   if (const IoStatus status = attach(); status != IoStatus::ok) return status;
@@ -68,6 +68,6 @@ IoStatus ShimChannel::writeData(Bytes data, u32& size) {
   return IoStatus::ok;
 }
 
-IoStatus AudioShim::set_hardware_enabled(bool on) {
+IoStatus AudioShim::perform_enable(bool on) {
   return dma_power.setClientActive(PowerStateManager::audio, on);
 }

@@ -29,8 +29,8 @@ class ShimChannel final : public ConfiguredComponent<ShimChannelConfig> {
 
  private:
   bool is_valid(const ShimChannelConfig& config) const override;
-  IoStatus configure_hardware() override;
-  IoStatus set_hardware_enabled(bool on) override;
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
   IoStatus perform_reset() override;
   IoStatus attach();
 
@@ -47,7 +47,7 @@ class AudioShim final : public Component {
 
  private:
   bool is_reference_counted() const override { return true; }
-  IoStatus set_hardware_enabled(bool on) override;
+  IoStatus perform_enable(bool on) override;
 };
 
 extern ShimChannel microphone_shim_channel, output_shim_channel;

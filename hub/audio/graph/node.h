@@ -117,7 +117,7 @@ class AudioNode : public AudioNodeBase {
   }
   // Called when the host changes the property kEnable, a switch whose meaning depends on the node. It is independent of
   // the node's state.
-  virtual IoStatus set_hardware_enabled(bool) { return IoStatus::ok; }
+  virtual IoStatus perform_enable(bool) { return IoStatus::ok; }
   // Returns whether manual switching of this node also switches all nodes before and behind it in the audio graph.
   virtual bool also_switches_connected_nodes() const { return false; }
 

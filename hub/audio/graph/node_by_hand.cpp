@@ -36,7 +36,7 @@ IoStatus AudioNode::setRunning(const u32& on) {
 IoStatus AudioNode::set_enabled(AudioNodeBase& node, Bytes data) {
   auto& self = static_cast<AudioNode&>(node);
   const u8 value = Reader(data).read<u8>();
-  const IoStatus status = data.empty() ? IoStatus::bad_argument : self.set_hardware_enabled(value);
+  const IoStatus status = data.empty() ? IoStatus::bad_argument : self.perform_enable(value);
   if (status == IoStatus::ok) self.is_enabled_ = value;
   return status;
 }

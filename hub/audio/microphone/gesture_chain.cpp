@@ -33,7 +33,7 @@ class WristRaiseChain final : public InputChain {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  IoStatus set_enabled(const u32& on) {
+  IoStatus set_on(const u32& on) {
     if (on == 1)
       if (const IoStatus status = log_node_failure(FailureKind::call, "getProvider()->registerForWakeHint()",
                                                    registerForWakeHint());
@@ -68,7 +68,7 @@ class WristRaiseChain final : public InputChain {
 };
 constinit const NodeProperties WristRaiseChain::kProperties{
     .inherited = &InputChain::kProperties,
-    .own = {writable_property<&WristRaiseChain::is_on_, &WristRaiseChain::set_enabled>(400)},
+    .own = {writable_property<&WristRaiseChain::is_on_, &WristRaiseChain::set_on>(400)},
 };
 
 constinit WristRaiseChain gesture({.up = {pdm0, in0, mbx0}, .down = {in0, pdm0, mbx0}});

@@ -63,8 +63,8 @@ IoStatus MicrophoneHardware::configure_samples(const MicrophoneSettings& setting
 }
 
 // Starts the samples. The FIFO must run before the first sample arrives.
-IoStatus MicrophoneHardware::start_sampling(const MicrophoneSettings& settings, const DecimatorFilter& filter,
-                                            u32 rate) {
+IoStatus MicrophoneHardware::start_samples(const MicrophoneSettings& settings, const DecimatorFilter& filter,
+                                           u32 rate) {
   IoStatus status = configure_samples(settings, filter, rate);
   if (status != IoStatus::ok) return status;
   status = log_node_failure(FailureKind::call, "mRxShim.reset()", microphone_shim_channel.reset());

@@ -11,7 +11,7 @@ class MicrophoneHardware {
   const ClockSettings& clock_settings() const { return clock_; }
   u64 clock_start_time() const { return clock_started_; }
 
-  IoStatus start_sampling(const MicrophoneSettings& settings, const DecimatorFilter& filter, u32 rate);
+  IoStatus start_samples(const MicrophoneSettings& settings, const DecimatorFilter& filter, u32 rate);
   IoStatus stop_samples();  // continues after a failure, to switch off as much as possible
   bool provides_samples() const { return provides_samples_; }
 

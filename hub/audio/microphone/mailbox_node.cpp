@@ -17,7 +17,7 @@ class MailboxNode final : public AudioNode {
   u32 outputFramesAvailable() override { return max_write_size_ / input_format().frame_size(); }
 
   // A host that has just woken gets all samples that it has missed.
-  void on_host_power_changed(bool is_awake) override {
+  void host_power_changed(bool is_awake) override {
     if (is_awake) send_history(sendHostReport);
   }
 

@@ -20,7 +20,7 @@ class MicrophoneNode final : public AudioNode {
   // While the host is awake, the microphone's clock comes from a crystal. When the host falls asleep, this crystal
   // stops without waiting for this node, so the node has to switch to another clock. If that fails, the microphone has
   // no clock, and the attempt is repeated immediately.
-  void on_host_power_changed(bool is_awake) override {
+  void host_power_changed(bool is_awake) override {
     HMX_log(kLogDebug, "PDMDev<pdm0> %s notification. Prev AP state %d", is_awake ? "wake" : "sleep",
             is_host_awake_);
     is_host_awake_ = is_awake;
@@ -96,12 +96,12 @@ class MicrophoneNode final : public AudioNode {
                                             hardware_.change_clock(clock), "settle_hardware"));
     if (interrupts) HMX_log(kLogDebug, "PDMDev<pdm0> Re-Enable LP Path");
     if (!wants_samples || hardware_.provides_samples() || hardware_.clock_settings() != clock) return status;
-    return first_failure(status, start_sampling());
+    return first_failure(status, start_samples());
   }
 
-  IoStatus start_sampling() {
+  IoStatus start_samples() {
     const DecimatorFilter& filter = is_fast_clock_requested() ? fast_clock_filter_ : settings_.filter;
-    const IoStatus status = hardware_.start_sampling(settings_, filter, output_format().rate);
+    const IoStatus status = hardware_.start_samples(settings_, filter, output_format().rate);
     if (status == IoStatus::ok) unsettled_ = bytes_until_settled();
     return status;
   }

@@ -63,9 +63,9 @@ class PumpNode final : public IoHandlerNode {
     if (data.size() != sizeof(u32))
       return log_node_failure(FailureKind::condition, "!(sizeof(uint32_t) != inPropertyDataSize)",
                               IoStatus::bad_argument);
-    return static_cast<PumpNode&>(node).set_listening_on_gesture(Reader(data).read<u32>());
+    return static_cast<PumpNode&>(node).listen_on_gesture(Reader(data).read<u32>());
   }
-  IoStatus set_listening_on_gesture(u32 on) {
+  IoStatus listen_on_gesture(u32 on) {
     if (!may_listen_on_gesture_)
       return log_node_failure(FailureKind::condition,
                               "mPropertyTable[IOHandlerProperties::kSupportsListeningOnGestureProp].value",

@@ -113,7 +113,7 @@ IoStatus enable_path(bool on) {
   return log_node_failure(FailureKind::call, on ? "_enableKROVData(true)" : "_enableKROVData(false)",
                           enable(path, on));
 }
-IoStatus set_haptic_control_enabled(bool on) {
+IoStatus enable_control(bool on) {
   return log_node_failure(FailureKind::call, on ? "_enableThread(true)" : "_enableThread(false)",
                           enable_haptic_control(on));
 }
@@ -140,7 +140,7 @@ constinit NodeWithEnableFunction haptic(powered, enable_path<KrovPath::haptic>);
 constinit NodeWithEnableFunction haptic_debug(powered, enable_path<KrovPath::haptic_debug>);
 constinit NodeWithEnableFunction detent(running, enable_path<KrovPath::detent>);
 constinit NodeWithEnableFunction audio(powered, enable_path<KrovPath::audio>);
-constinit NodeWithEnableFunction haptic_control(powered, set_haptic_control_enabled);
+constinit NodeWithEnableFunction haptic_control(powered, enable_control);
 constinit NodeWithEnableFunction dma(pre_warm1, enable_dma);
 }  // namespace
 

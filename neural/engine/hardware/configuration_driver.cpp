@@ -14,7 +14,7 @@ struct InterruptSource {
 constexpr u32 kNoInterruptLine = 0xFFFF;
 const InterruptSource& find(eUzraInterruptSource source) {
   static constexpr InterruptSource kUnconnected{kNoInterruptLine, 0, 0, 0};
-  ZQM_ASSERT(source < CConfigDrv::kInterruptSourceCount);
+  ZQM_ASSERT(source < CConfigDrv::kSourceCount);
   return kUnconnected;
 }
 }  // namespace

@@ -9,7 +9,7 @@ using eUzraInterruptSource = u32;
 
 class CConfigDrv : public CDeviceDriver {
  public:
-  static constexpr u32 kInterruptSourceCount = 256;
+  static constexpr u32 kSourceCount = 256;
   using Handler = int (*)(void* argument, u32 number, eUzraInterruptSource source);
 
   static CConfigDrv& Instance();  // created at the first call
@@ -43,6 +43,6 @@ class CConfigDrv : public CDeviceDriver {
     Handler handler;  // null: the entry is free
     void* argument;
   } handlers_[kMaxHandlers] = {};
-  u32 unmasked_[kInterruptSourceCount] = {};  // number of `Unmask` calls
+  u32 unmasked_[kSourceCount] = {};  // number of `Unmask` calls
   _ksq_lock mutex_;
 };

@@ -56,7 +56,7 @@ bool CompositeConnection::matches_configuration(Bytes configuration) const {
   return true;
 }
 
-IoStatus CompositeConnection::configure_hardware() {
+IoStatus CompositeConnection::perform_configure() {
   return for_each_connection([&](FifoConnection& connection, u64 i) {
     const IoStatus status = connection.setConfig(bytes_of(settings_.sources[i]));
     return status == IoStatus::ok ? connection.configure() : status;
@@ -71,7 +71,7 @@ IoStatus CompositeConnection::perform_clear_config() {
   });
 }
 
-IoStatus CompositeConnection::set_hardware_enabled(bool on) {
+IoStatus CompositeConnection::perform_enable(bool on) {
   return switch_all_parts_or_none(count(), on, [&](u64 i, bool on) { return connection(i).enable(on); });
 }
 IoStatus CompositeConnection::set_hardware_powered(bool on) {

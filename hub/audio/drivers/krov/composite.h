@@ -23,10 +23,10 @@ class CompositeConnection final : public ConfiguredComponent<CompositeConnection
   bool accepts_configuration(Bytes configuration) const override;
   bool is_valid(const CompositeConnectionConfiguration& configuration) const override;
   bool matches_configuration(Bytes configuration) const override;
-  IoStatus configure_hardware() override;
+  IoStatus perform_configure() override;
   IoStatus perform_deconfigure() override;
   IoStatus perform_clear_config() override;
-  IoStatus set_hardware_enabled(bool on) override;
+  IoStatus perform_enable(bool on) override;
   IoStatus set_hardware_powered(bool on) override;
 
   u64 count() const { return receivers_.size() + senders_.size(); }

@@ -83,14 +83,14 @@ bool FifoConnection::is_valid(const FrameSource& configuration) const {
 
 IoStatus FifoConnection::set_hardware_powered(bool on) { return enable_power(ClockBlockId::krov, on); }
 
-IoStatus FifoConnection::configure_hardware() {
+IoStatus FifoConnection::perform_configure() {
   constexpr u32 kFrameSources = 0x120;
   if (!isPowered())
     return log_driver_failure(FailureKind::condition, "!(isPowered() == false)", IoStatus::not_running);
   const bool is_own = type() == 'lmca' || settings_.number == FrameSource::kSourceOfThisConnection;
   kWrapperRegisters.writeReg(kFrameSources + 4 * settings_.frame_generator,
                              group_.kind.sources[settings_.mode] + (is_own ? number_ : settings_.number));
-  return uses_pulse_generator() ? start_pulse_generator() : IoStatus::ok;
+  return uses_pulse_generator() ? start_pulses() : IoStatus::ok;
 }
 
 namespace {
@@ -101,7 +101,7 @@ struct [[gnu::packed]] PulseGeneratorConfiguration {
 enum PulseGeneratorRegister : u32 { kPulseLevels = 0x004, kPulseWidths = 0xF4 };
 }  // namespace
 
-IoStatus FifoConnection::start_pulse_generator() {
+IoStatus FifoConnection::start_pulses() {
   constexpr u32 kWidth = 63, kHasPulses = 1 << 6, kUsesLevels = 1 << 24;
   const PulseGeneratorConfiguration pulses{static_cast<u8>(settings_.pulse_setting), settings_.pulse_width};
   Component* const generator = getComponent(settings_.pulse_generator, 'lfmx');
@@ -132,7 +132,7 @@ void FifoConnection::set_enable_bit(bool on) {
   }));
 }
 
-IoStatus FifoConnection::set_hardware_enabled(bool on) {
+IoStatus FifoConnection::perform_enable(bool on) {
   if (!isConfigured()) return IoStatus::unsupported;
   if (const IoStatus status = enable_events(on); status != IoStatus::ok) return status;
   set_enable_bit(on);

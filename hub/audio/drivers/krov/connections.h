@@ -31,12 +31,12 @@ class FifoConnection final : public ConfiguredComponent<FrameSource>, public Fif
  private:
   bool is_reference_counted() const override { return true; }
   bool is_valid(const FrameSource& source) const override;
-  IoStatus configure_hardware() override;
-  IoStatus set_hardware_enabled(bool on) override;
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
   IoStatus set_hardware_powered(bool on) override;
 
   bool uses_pulse_generator() const;
-  IoStatus start_pulse_generator();
+  IoStatus start_pulses();
   void stop_pulse_generator();
   void set_enable_bit(bool on);
 

@@ -64,7 +64,7 @@ IoStatus check_access_range(u64 offset, u64 size) {
 
 constinit Core core;
 
-IoStatus Core::set_hardware_enabled(bool on) {
+IoStatus Core::perform_enable(bool on) {
   if (!on) is_ready_ = false;
   return enable_power(ClockBlockId::krov, on);
 }
@@ -122,7 +122,7 @@ constinit std::array<ControlPort, 5> control_ports{
     ControlPort('dtdp', 96), ControlPort('dtdp', 100),
 };
 
-IoStatus ControlPort::set_hardware_enabled(bool on) {
+IoStatus ControlPort::perform_enable(bool on) {
   constexpr u32 kWanted = 1;
   u32 word = 0;
   if (const IoStatus status = core.readRegister(offset_, writable_bytes_of(word)); status != IoStatus::ok)

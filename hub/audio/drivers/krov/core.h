@@ -17,7 +17,7 @@ class Core final : public Component {
 
  private:
   bool is_reference_counted() const override { return true; }
-  IoStatus set_hardware_enabled(bool on) override;
+  IoStatus perform_enable(bool on) override;
   IoStatus perform_reset() override;  // sets the registers to the values that the firmware expects
 
   u64 max_record_bytes_ = 0;
@@ -31,7 +31,7 @@ class ControlPort final : public Component {
 
  private:
   IoStatus set_hardware_powered(bool on) override { return core.enable(on); }
-  IoStatus set_hardware_enabled(bool on) override;
+  IoStatus perform_enable(bool on) override;
 
   const u32 offset_;
 };

@@ -17,12 +17,12 @@ constexpr auto kPortNumbers = std::make_integer_sequence<u32, DmaPort::kPortCoun
 constinit std::array<DmaPort, DmaPort::kPortCount> dma_senders = make_ports(false, kPortNumbers),
                                                    dma_receivers = make_ports(true, kPortNumbers);
 
-IoStatus DmaPort::configure_hardware() {
+IoStatus DmaPort::perform_configure() {
   maskInterrupt(all_events, true);
   return IoStatus::ok;
 }
 
-IoStatus DmaPort::set_hardware_enabled(bool on) {
+IoStatus DmaPort::perform_enable(bool on) {
   constexpr u32 kControls = 0x348, kEnabled = 1 << 6, kWords = kMaxWords - 1;
   if (const IoStatus status = enable_events(on, underflow); status != IoStatus::ok) return status;
   const u32 control = kControls + 4 * number_, shift = receives_ ? 0 : 16;

@@ -43,8 +43,8 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
   }
 
   bool is_valid(const u32& words) const override { return words && words <= kMaxWords; }
-  IoStatus configure_hardware() override;
-  IoStatus set_hardware_enabled(bool on) override;
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
   IoStatus set_hardware_powered(bool on) override { return enable_power(ClockBlockId::krov, on); }
   void on_interrupt_events(u32 events) override;
 

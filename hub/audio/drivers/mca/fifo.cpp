@@ -44,7 +44,7 @@ bool Fifo::is_valid(const FifoConfiguration& config) const {
           (config.sample_bytes <= config.threshold && config.threshold <= get_depth()));
 }
 
-IoStatus Fifo::configure_hardware() {
+IoStatus Fifo::perform_configure() {
   const u32 size = static_cast<u32>(std::countr_zero(settings_.sample_bytes));
   Configuration value;
   value.flag = settings_.flag;

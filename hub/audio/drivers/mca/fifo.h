@@ -38,7 +38,7 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
 
   bool supports_threshold() const { return owner_ == port && transmits_; }
   bool is_valid(const FifoConfiguration& configuration) const override;
-  IoStatus configure_hardware() override;
+  IoStatus perform_configure() override;
   IoStatus perform_reset() override;
   IoStatus set_hardware_powered(bool on) override;
 

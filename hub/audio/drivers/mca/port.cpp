@@ -65,20 +65,20 @@ bool MasterClockPin::is_valid(const ClockSource& config) const {
   return config.kind == ClockSource::external ||
          (config.kind == ClockSource::internal && config.number < kPortCount);
 }
-IoStatus MasterClockPin::configure_hardware() {
+IoStatus MasterClockPin::perform_configure() {
   constexpr u32 kSource = 7;
   const u32 source = settings_.kind == ClockSource::external ? kSource : settings_.number;
   registers_of_port(port_).changeRegBits(kPinClocks, kSource, source);
   return IoStatus::ok;
 }
-IoStatus MasterClockPin::set_hardware_enabled(bool on) { return enable_pin(port_, kMasterClockPin, on); }
+IoStatus MasterClockPin::perform_enable(bool on) { return enable_pin(port_, kMasterClockPin, on); }
 
 bool SyncClockPins::is_valid(const ClockSource& config) const {
   const bool is_numbered = config.kind == ClockSource::internal || config.kind == ClockSource::port;
   return config.kind == ClockSource::none || config.kind == ClockSource::external ||
          (is_numbered && config.number < kPortCount);
 }
-IoStatus SyncClockPins::configure_hardware() {
+IoStatus SyncClockPins::perform_configure() {
   constexpr u32 kExternal = 15;
   const auto [kind, number] = settings_;
   const u32 internal = number + (kind == ClockSource::internal ? 1 : 7);
@@ -86,12 +86,12 @@ IoStatus SyncClockPins::configure_hardware() {
   registers_of_port(port_).changeRegBits(kPinClocks, 0xF00, source << 8);
   return IoStatus::ok;
 }
-IoStatus SyncClockPins::set_hardware_enabled(bool on) {
+IoStatus SyncClockPins::perform_enable(bool on) {
   const IoStatus status = enable_pin(port_, kFrameClockPin, on);
   return status == IoStatus::ok ? enable_pin(port_, kBitClockPin, on) : status;
 }
 
-IoStatus DataPin::set_hardware_enabled(bool on) { return enable_pin(port_, kDataPin, on); }
+IoStatus DataPin::perform_enable(bool on) { return enable_pin(port_, kDataPin, on); }
 
 IoStatus DataPin::enable_outputs(u32 mask, bool on) {
   const LockGuard guard(audio_drivers_lock);

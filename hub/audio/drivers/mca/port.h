@@ -67,8 +67,8 @@ class MasterClockPin final : public ConfiguredComponent<ClockSource> {
  private:
   bool is_reference_counted() const override { return true; }
   bool is_valid(const ClockSource& source) const override;
-  IoStatus configure_hardware() override;
-  IoStatus set_hardware_enabled(bool on) override;
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
   IoStatus set_hardware_powered(bool on) override { return ::enable(power_domain_of_port(port_), on); }
 
   const u32 port_;
@@ -80,8 +80,8 @@ class SyncClockPins final : public ConfiguredComponent<ClockSource> {
 
  private:
   bool is_valid(const ClockSource& source) const override;
-  IoStatus configure_hardware() override;
-  IoStatus set_hardware_enabled(bool on) override;
+  IoStatus perform_configure() override;
+  IoStatus perform_enable(bool on) override;
   IoStatus set_hardware_powered(bool on) override { return ::enable(power_domain_of_port(port_), on); }
 
   const u32 port_;
@@ -98,7 +98,7 @@ class DataPin final : public Component {
   bool has_outputs() const { return outputs_.bits() || processor_outputs_.bits() || external_; }
 
  private:
-  IoStatus set_hardware_enabled(bool on) override;
+  IoStatus perform_enable(bool on) override;
   IoStatus set_hardware_powered(bool on) override { return ::enable(power_domain_of_port(port_), on); }
 
   const u32 port_;

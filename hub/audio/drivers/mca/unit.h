@@ -19,7 +19,7 @@ class Unit : public ConfiguredComponent<Configuration> {
 
   bool is_reference_counted() const final { return true; }
   IoStatus set_hardware_powered(bool on) final { return ::enable(power_, on); }
-  IoStatus set_hardware_enabled(bool on) final {
+  IoStatus perform_enable(bool on) final {
     registers_.changeRegBits(kControl, kEnableBit, on);
     return IoStatus::ok;
   }
@@ -27,9 +27,9 @@ class Unit : public ConfiguredComponent<Configuration> {
     registers_.changeRegBits(kControl, kResetBit, kResetBit);
     return registers_.pollForValue(kControl, kResetBit, 0);
   }
-  IoStatus configure_hardware() final {
+  IoStatus perform_configure() final {
     if (this->isEnabled()) return log_driver_failure(IoStatus::busy);
-    const IoStatus status = set_hardware_enabled(false);
+    const IoStatus status = perform_enable(false);
     if (status == IoStatus::ok) write_settings();
     return status;
   }
