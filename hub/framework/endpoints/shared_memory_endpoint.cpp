@@ -76,11 +76,7 @@ bool SharedMemoryEndpoint::store_report(ReportStore::Target target, u32 connecti
   statistics_.not_stored += !is_stored;
   has_stored_reports_ |= is_stored && target == ReportStore::Target::reader;
   if (is_stored && has_option(kHasHistoryRing) && report_store.is_nearly_full())
-    HMX_dram_call(
-        [](void*) {
-          for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->send_stored_reports();
-        },
-        nullptr);
+    HMX_dram_call([](void*) { send_all_stored_reports(); }, nullptr);
   return is_stored;
 }
 

@@ -150,6 +150,10 @@ void connect_services(HMXEndpoint& endpoint) {
 
 std::span<HMXEndpoint* const> all_endpoints() { return std::span(endpoints).first(endpoint_count); }
 
+void send_all_stored_reports() {
+  for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->send_stored_reports();
+}
+
 HMXEndpoint* HMX_endpoint_find(EndpointKind kind, std::string_view name) {
   for (HMXEndpoint* const endpoint : all_endpoints())
     if (endpoint->kind == kind && endpoint->name == name) return endpoint;

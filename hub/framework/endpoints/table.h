@@ -4,6 +4,7 @@
 #include "hub/framework/endpoints/mailbox_endpoint.h"
 
 std::span<HMXEndpoint* const> all_endpoints();
+void send_all_stored_reports();                                            // the DRAM must be accessible
 HMXEndpoint* HMX_endpoint_find(EndpointKind kind, std::string_view name);  // null if there is none
 
 // Lets all endpoints try again soon to send stored reports or answers that did not fit, because the other side does not

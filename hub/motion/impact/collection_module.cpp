@@ -55,8 +55,7 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
     const DRAMScratch mapped;
     // The entries of a second do not fit into the memory that stores the reports for a sleeping host. They are
     // therefore written to the host's memory immediately, after the reports that are already stored.
-    if (!service_->is_host_awake())
-      for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->send_stored_reports();
+    if (!service_->is_host_awake()) send_all_stored_reports();
     is_dram_powered_ = true;
     now_ = HMX_get_time();
     collection_.begin_update();
