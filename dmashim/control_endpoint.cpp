@@ -31,7 +31,7 @@ bool set_parameter(u32 parameter, u32 value) {
   for (const auto& [page_parameter, memory, apply] : kHostRegions) {
     const bool is_page = parameter == page_parameter;
     if (!is_page && parameter != page_parameter + 1) continue;
-    if (!(is_page ? memory.set_page(value) : memory.set_element_count(value))) return false;
+    if (!(is_page ? memory.set_page(value) : memory.set_unit_count(value))) return false;
     if (apply && memory.is_mapped()) apply(memory);
     return true;
   }

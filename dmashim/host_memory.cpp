@@ -5,7 +5,7 @@
 #include "kernel/memory/vm.h"
 
 bool HostMemory::set_page(u32 page) { return set(page_, page); }
-bool HostMemory::set_element_count(u32 count) { return count <= max_units_ && set(count_, count); }
+bool HostMemory::set_unit_count(u32 count) { return count <= max_units_ && set(count_, count); }
 
 bool HostMemory::set(u32& half, u32 value) {
   if (half) return false;

@@ -14,8 +14,8 @@ class HostMemory {
                                 Mapping mapping = Mapping::invalidate_cached_lines)
       : unit_(unit), max_units_(max_units), mapping_(mapping) {}
 
-  bool set_page(u32 page);  // returns false if the page is already set or the memory cannot be mapped
-  bool set_element_count(u32 count);  // number of units; fails like set_page()
+  bool set_page(u32 page);         // returns false if the page is already set or the memory cannot be mapped
+  bool set_unit_count(u32 count);  // number of units; fails like set_page()
 
   bool is_mapped() const { return mapped_; }
   u32 count() const { return mapped_ ? count_ : 0; }

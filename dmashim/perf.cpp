@@ -37,7 +37,7 @@ void write_statistics() {
 bool set_statistics_buffer(u32 parameter, u32 value) {
   switch (parameter) {
     case kStatisticsPage: return buffer.set_page(value);
-    case kStatisticsSize: return buffer.set_element_count(value);
+    case kStatisticsSize: return buffer.set_unit_count(value);
     default: return false;
   }
 }

@@ -101,8 +101,8 @@ class LinkConversation {
   void begin();  // starts the connection or restarts it; may be called at any time
   [[nodiscard]] bool receive(LinkWord word);  // false: the word is invalid in this state; nothing has changed
 
-  void
-  set_client_ready();  // client: completes the setup; with LinkActivation::always_on, packets flow from now on
+  // Client: completes the setup; with LinkActivation::always_on, packets flow from now on.
+  void set_client_ready();
   // Starts the link again after a call of stop(). Otherwise, links start by themselves.
   void start();
   // Stops the packets. With kLinkQuiesce, which needs LinkActivation::controlled_by_client, the other side reports

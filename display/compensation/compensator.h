@@ -101,8 +101,8 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
   virtual void on_table_changed() { notify(&CompensatorClient::reconfigure); }
 
  private:
-  void
-  prepare_new_table();  // selects the row of a new table for the current brightness, and normalizes the gains
+  // Selects the row of a new table for the current brightness, and normalizes the gains.
+  void prepare_new_table();
   void on_matrix_changed(u32) override;
 
   bool has_read_temperature_ = false;

@@ -14,7 +14,7 @@ constexpr char kSurfaceLogPrefix[] = "bool GXV::UPPipePYX_Vx10::verify_surfaces(
 
 constexpr bool has_swapped_axes(const Layer& layer) { return layer.rotation == 1 || layer.rotation == 3; }
 
-bool verify_surface(const Layer& layer, u32 index);  // checks the surface of a visible layer
+bool verify_surface(const Layer& layer, u32 index);        // checks the surface of a visible layer
 bool has_pixels_over_32_bits(const HostSurface& surface);  // returns whether a pixel has more than 32 bits
 
 }  // namespace GXV

@@ -17,7 +17,7 @@ struct [[gnu::packed]] GpuPointer {
 
 enum GpuDataMaster : u32 { kVertex, kPixel, kCompute, kDataMasterCount };
 constexpr u32 kGpuInstanceCounts[kDataMasterCount] = {2, 3, 1};  // number of instances in the hardware
-constexpr u32 kAllGpuInstancesMask = 7;      // a mask of instances 0 to 2, enough for each data master
+constexpr u32 kAllGpuInstancesMask = 7;  // a mask of instances 0 to 2, enough for each data master
 // Number of priority levels; 0 is the most urgent. Work waits as long as a more urgent level has work for the same data
 // master, without a time limit.
 constexpr u32 kGpuPriorityLevelCount = 4;

@@ -41,7 +41,8 @@ struct alignas(128) Channel {
   u32 data_master, level, scheduling_class;
   u32 instances;      // a mask of the data master's instances that may run the channel's next work
   u32 being_stopped;  // the number of entries that are being stopped
-  u64 attachment;  // address of the last GpuGrowParameterBufferCommand or GpuRebuildParameterBufferCommand before the next entry, or 0
+  // Address of the last GpuGrowParameterBufferCommand or GpuRebuildParameterBufferCommand before the next entry, or 0
+  u64 attachment;
   u16 barriers;
   bool has_late_barriers;
 

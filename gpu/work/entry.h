@@ -29,7 +29,8 @@ struct Entry {
   u32 stamp;          // written to stamp_word when this entry and all earlier ones have ended
   u32* stamp_word;
   u32* command;    // the host's command, whose type depends on `kind`
-  u64 attachment;  // address of the last GpuGrowParameterBufferCommand or GpuRebuildParameterBufferCommand before this work, or 0
+  // Address of the last GpuGrowParameterBufferCommand or GpuRebuildParameterBufferCommand before this work, or 0
+  u64 attachment;
   u64 stream;
   u32 stream_size;
   u32 cursor;  // offset at which the stream continues

@@ -18,8 +18,8 @@ using PixelFunction = std::function<Colour(u32 x, u32 y)>;
 struct Canvas {
   u32 format = 'BGRA';
   u32 width, height;
-  u8 tiling = SurfacePlane::kLinear;  // formats with several planes must be linear
-  bool is_compressed = false;         // the format is compressed, but every tile is stored uncompressed
+  u8 tiling = SurfacePlane::kLinear;    // formats with several planes must be linear
+  bool is_compressed = false;           // the format is compressed, but every tile is stored uncompressed
   u8 colour_space = kPanelColourSpace;  // 0: sRGB
   u8 transfer_function = kSrgbTransferFunction;
   u8 matrix = kRec709Matrix;  // conversion between RGB and YCbCr, for video formats

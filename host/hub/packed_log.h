@@ -21,8 +21,8 @@ class PackedLog {
   std::vector<std::vector<std::byte>> trace;   // records of the thread trace
   bool has_line(std::string_view text) const;  // searches for a part of a line
 
-  void
-  request_new_lines();  // requests all records now, even if they are still too few for the image to announce them
+  // Requests all records now, even if they are still too few for the image to announce them.
+  void request_new_lines();
   void enable_reading(bool on);
 
  private:

@@ -122,7 +122,8 @@ void SensingHost::receive() {
 void SensingHost::receive_through_ring(u32 size) {
   ring_ = session_.memory.allocate(size);
   ring_.bytes = ring_.bytes.first(size);
-  received_through_ring_.clear();  // the new ring repeats a packet that the previous one did not contain completely
+  // The new ring repeats a packet that the previous one did not contain completely.
+  received_through_ring_.clear();
   Bytes data(2);
   append(data, ring_.address);
   append(data, size);

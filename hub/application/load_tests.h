@@ -36,4 +36,4 @@ class DramPowerHolder {
 };
 
 void HMX_test_pulse_monitor();  // blocks the run loops for a second
-u64 HMX_measure_core_clock();  // returns the core's clock in hertz; masks interrupts for a millisecond
+u64 HMX_measure_core_clock();   // returns the core's clock in hertz; masks interrupts for a millisecond

@@ -34,7 +34,7 @@ struct [[gnu::packed]] PlayDetentRequest {
   u32 client;
   u32 id;
   u64 time;
-  u32 settings;                 // index in the records of kChannelSettings
+  u32 settings;                     // index in the records of kChannelSettings
   u32 scales[kHapticChannelCount];  // multiplied with the settings' gains
   u32 unused;
 };

@@ -17,7 +17,7 @@ union InterruptSpecifier {
 
 struct InterruptController : KSQ_dev_handle {
   static constexpr u32 kNoLine = 0xFFFF'FFFF;
-  static constexpr u32 kIrq = 0, kFiq = 1;       // arguments of `dispatch`
+  static constexpr u32 kIrq = 0, kFiq = 1;           // arguments of `dispatch`
   static constexpr u32 kSoftwareRaisedFlag = 0x200;  // flag of `configure`: the line is raised by software
 
   KSQ_status start(u32 state);

@@ -11,8 +11,8 @@ class FrontEnd {
  public:
   void switch_on();  // switches the front end on; it is never switched off again
   bool is_on() const { return is_on_; }
-  void
-  handle_next_event();  // called by the front end's thread: waits for a frame or a request and handles all of them
+  // Called by the front end's thread: waits for a frame or a request and handles all of them.
+  void handle_next_event();
   void wake() { ignore(KSQ_semaphore_signal(&request_)); }
   // Returns whether the chip has sent nothing since the watchdog expired.
   bool is_unresponsive() const { return is_silent_; }
@@ -20,7 +20,7 @@ class FrontEnd {
   void on_watchdog_timeout();  // called by the watchdog
   void reset_max_queued_frames() { channel_.reset_max_queued_frames(); }
   ReadBackBuffer read_back;  // register values for the host
-  bool is_direct = false;  // the host controls the chip directly; other users get no frames
+  bool is_direct = false;    // the host controls the chip directly; other users get no frames
 
  protected:
   enum class Fault { restart, timeout, overflow };

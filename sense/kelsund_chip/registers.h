@@ -25,8 +25,8 @@ struct KelsundTrimCalibration {
 extern KelsundTrimCalibration kelsund_trim;
 void kls_apply_calibration();
 
-// If the chip does not accept a command, it is restarted and configured again. If the link is not ready, the
-// values are written later together with all other changes.
+// If the chip does not accept a command, it is restarted and configured again. If the link is not ready, the values
+// are written later together with all other changes.
 CommStatus kls_shadow_flush();  // writes all changes
 CommStatus kls_reg_write(const RegisterField& field, u32 value);
 CommStatus kls_reg_read(u16* to, u32 address, u32 count);

@@ -57,7 +57,7 @@ struct Queues {
   bool fills_buffer = false;
 };
 
-TEST(GpuRecoveryRecord, ReportsTheFaultyWorkAndContinuesTheRest) {
+TEST(GpuRecovery, ReportsTheFaultyWorkAndContinuesTheRest) {
   for (const Outcome outcome : {Outcome::kHung, Outcome::kFaulted})
     for (const u32 faulty : {kVertex, kPixel, kCompute}) {
       SCOPED_TRACE(testing::Message() << (outcome == Outcome::kHung ? "hang " : "fault ") << faulty);
@@ -85,7 +85,7 @@ TEST(GpuRecoveryRecord, ReportsTheFaultyWorkAndContinuesTheRest) {
     }
 }
 
-TEST(GpuRecoveryRecord, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
+TEST(GpuRecovery, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
   host::GpuMachine machine;
   machine.enable_power_control();
   Queues queues(machine);
@@ -106,7 +106,7 @@ TEST(GpuRecoveryRecord, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
 
 // The firmware's threads keep running during a recovery, so they may start work just before the GPU is reset. The
 // report must include this work.
-TEST(GpuRecoveryRecord, ReportsAllLostWork) {
+TEST(GpuRecovery, ReportsAllLostWork) {
   host::GpuMachine machine;
   machine.enable_power_control();
   machine.driver.settings.recovery_holds_threads = machine.driver.settings.powers_down_when_idle = 0;
@@ -200,7 +200,7 @@ class RandomFaults {
   Queues queues_[2] = {Queues(machine_), Queues(machine_)};
 };
 
-TEST(GpuRecoveryRecord, AllSubmittedWorkEndsDespiteRandomFaults) {
+TEST(GpuRecovery, AllSubmittedWorkEndsDespiteRandomFaults) {
   constexpr u32 kFaultAsItGoesOff = 1004, kGivenUpBeforeItGoesOff = 20080;
   for (const u32 seed : {0u, 1u, 2u, 3u, 4u, 5u, 6u, 7u, kFaultAsItGoesOff, kGivenUpBeforeItGoesOff}) {
     SCOPED_TRACE(seed);
@@ -211,7 +211,7 @@ TEST(GpuRecoveryRecord, AllSubmittedWorkEndsDespiteRandomFaults) {
 }
 
 // The host has abandoned all submitted work, and gets no stamps for it.
-TEST(GpuRecoveryRecord, CanBeRequestedByTheHost) {
+TEST(GpuRecovery, CanBeRequestedByTheHost) {
   for (const bool is_idle : {false, true})
     for (const u32 holds : {0, 1}) {
       SCOPED_TRACE(testing::Message() << is_idle << holds);
@@ -238,7 +238,7 @@ TEST(GpuRecoveryRecord, CanBeRequestedByTheHost) {
 }
 
 // Targets are reported in order, so a discarded target must not stay in front of later ones.
-TEST(GpuRecoveryRecord, HostIsNotifiedAboutWorkAfterARequestedRecovery) {
+TEST(GpuRecovery, HostIsNotifiedAboutWorkAfterARequestedRecovery) {
   host::GpuMachine machine;
   machine.enable_power_control();
   machine.configuration->collects_targets = 1;
@@ -256,7 +256,7 @@ TEST(GpuRecoveryRecord, HostIsNotifiedAboutWorkAfterARequestedRecovery) {
 
 // After the host has requested a recovery, it may use the memory of the abandoned work's geometry and parameter buffer
 // for something else.
-TEST(GpuRecoveryRecord, DoesNotTouchTheMemoryOfAbandonedWork) {
+TEST(GpuRecovery, DoesNotTouchTheMemoryOfAbandonedWork) {
   host::GpuMachine machine;
   machine.enable_power_control();
   Queues queues(machine);
@@ -279,7 +279,7 @@ TEST(GpuRecoveryRecord, DoesNotTouchTheMemoryOfAbandonedWork) {
 
 // The firmware waits for the host's answer (host_is_done) in each recovery. Here, the host repeats its answer after the
 // first recovery. This must not count as the answer in the second one.
-TEST(GpuRecoveryRecord, IgnoresTheHostsAnswerToAPreviousRecovery) {
+TEST(GpuRecovery, IgnoresTheHostsAnswerToAPreviousRecovery) {
   host::GpuMachine machine;
   machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
@@ -303,7 +303,7 @@ TEST(GpuRecoveryRecord, IgnoresTheHostsAnswerToAPreviousRecovery) {
 }
 
 // The host can read the report as soon as it is in the ring, and may answer before the firmware starts to wait.
-TEST(GpuRecoveryRecord, DoesNotMissAnImmediateAnswerFromTheHost) {
+TEST(GpuRecovery, DoesNotMissAnImmediateAnswerFromTheHost) {
   host::GpuMachine machine;
   machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
@@ -321,7 +321,7 @@ TEST(GpuRecoveryRecord, DoesNotMissAnImmediateAnswerFromTheHost) {
 }
 
 // The work seemed to hang when it was checked, but ends before the recovery starts.
-TEST(GpuRecoveryRecord, IsSkippedIfTheSuspectedWorkEnds) {
+TEST(GpuRecovery, IsSkippedIfTheSuspectedWorkEnds) {
   host::GpuMachine machine;
   machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
@@ -338,7 +338,7 @@ TEST(GpuRecoveryRecord, IsSkippedIfTheSuspectedWorkEnds) {
 }
 
 // The GPU's progress counters begin at 0 again after a power-up, so the first check finds the same values as last time.
-TEST(GpuRecoveryRecord, IsNotCausedByEqualWorkAfterAPowerCycle) {
+TEST(GpuRecovery, IsNotCausedByEqualWorkAfterAPowerCycle) {
   host::GpuMachine machine;
   machine.enable_power_control();
   machine.configuration->progress_check_period = 2 * 24'000;  // in ticks: 2 ms
@@ -352,7 +352,7 @@ TEST(GpuRecoveryRecord, IsNotCausedByEqualWorkAfterAPowerCycle) {
 }
 
 // Even if the host has disabled the detection of hangs, compute work that ignores a stop request must not run forever.
-TEST(GpuRecoveryRecord, EndsComputeWorkThatDoesNotStop) {
+TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
   host::GpuMachine machine;
   machine.enable_power_control();
   machine.configuration->detects_hangs = 0;
@@ -375,7 +375,7 @@ TEST(GpuRecoveryRecord, EndsComputeWorkThatDoesNotStop) {
 
 // If the firmware did not clear the scratch memory, the next vertex work would use the lost work's data there as its
 // own.
-TEST(GpuRecoveryRecord, ClearsTheScratchMemoryOfVertexWork) {
+TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {
   for (const u64 size : {u64{3} * kGpuPageSize, u64{20} << 20}) {
     SCOPED_TRACE(size);
     host::GpuMachine machine;
@@ -397,7 +397,7 @@ TEST(GpuRecoveryRecord, ClearsTheScratchMemoryOfVertexWork) {
 }
 
 // The restarted GPU has lost the work's times. The firmware must not report the start of its own clock instead.
-TEST(GpuRecoveryRecord, ReportsNoTimesForLostWork) {
+TEST(GpuRecovery, ReportsNoTimesForLostWork) {
   host::GpuMachine machine;
   machine.enable_power_control();
   machine.configuration->time_offset = 1'000'000;
@@ -411,7 +411,7 @@ TEST(GpuRecoveryRecord, ReportsNoTimesForLostWork) {
 }
 
 // Tests recoveries that the firmware starts, and those that the host requests.
-TEST(GpuRecoveryRecord, KeepsTheGpusStatistics) {
+TEST(GpuRecovery, KeepsTheGpusStatistics) {
   constexpr soc::Time kDuration = 100 * soc::kMillisecond;
   for (const bool host_asks : {false, true}) {
     SCOPED_TRACE(host_asks);
@@ -450,7 +450,7 @@ TEST(GpuRecoveryRecord, KeepsTheGpusStatistics) {
 }
 
 // On this GPU, the firmware does not control the power, so nothing would switch the GPU on again after the recovery.
-TEST(GpuRecoveryRecord, LeavesTheGpuOnIfTheFirmwareDoesNotControlItsPower) {
+TEST(GpuRecovery, LeavesTheGpuOnIfTheFirmwareDoesNotControlItsPower) {
   for (const bool host_asks : {false, true}) {
     SCOPED_TRACE(host_asks);
     host::GpuMachine machine;
@@ -464,7 +464,7 @@ TEST(GpuRecoveryRecord, LeavesTheGpuOnIfTheFirmwareDoesNotControlItsPower) {
   }
 }
 
-TEST(GpuRecoveryRecord, ProgressCounterShowsWhetherWorkHangs) {
+TEST(GpuRecovery, ProgressCounterShowsWhetherWorkHangs) {
   host::GpuMachine machine;
   machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);

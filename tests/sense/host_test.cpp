@@ -75,7 +75,8 @@ TEST_F(SensingHostTest, FinishesAPartlySentPacketBeforeUsingHostMemory) {
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
 }
 
-// The host has read the first part of a packet that does not fit into its ring. The new ring contains all of this packet.
+// The host has read the first part of a packet that does not fit into its ring. The new ring contains all of this
+// packet.
 TEST_F(SensingHostTest, RepeatsAPartlyReadPacketInANewRing) {
   constexpr u8 kLinkCounters = 0x66, kTimebase = 0xD6;
   host.receive_through_ring(64);

@@ -69,7 +69,7 @@ void Scene::play(const std::function<void(const Moment&)>& take) const {
 }
 
 namespace {
-// Ranges of the probability that let the policy do what it should. The model only receives the last 1.5 seconds, but
+// With a probability in these ranges, the policy decides correctly. The model only receives the last 1.5 seconds, but
 // the policy waits for 2 seconds before it wakes the host. By then, a look does not differ from an arm that has always
 // rested in the same position. In both cases, the policy should keep its state.
 constexpr double kModelWindow = 1.5;

@@ -15,8 +15,8 @@ class PanelLightUpSequence {
    public:
     virtual bool can_be_lit() const = 0;           // whether the panel's link is ready
     virtual bool has_displayed_layer() const = 0;  // whether a frame was displayed
-    virtual bool
-    is_panel_lit_by_host() = 0;  // whether the host lights the panel; asks the host's driver each time
+    // Returns whether the host lights the panel; asks the host's driver each time.
+    virtual bool is_panel_lit_by_host() = 0;
     virtual void set_display_visible_gated(bool on) = 0;
     virtual void on_panel_light_steady() = 0;
 

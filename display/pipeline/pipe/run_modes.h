@@ -28,8 +28,8 @@ class RunModeManager final : public PropertyOwner, UPTSQManager::Listener {
   GXVStatus reset_and_set_mode(RunMode target);  // discards frames that the controller will never complete
   bool run_mode_change_pending() const { return is_changing_; }
   GXVStatus ready_for_run_mode_change();
-  bool
-  change_mode_gated();  // performs a requested change of the mode; returns false if no swap may begin yet
+  // Performs a requested change of the mode; returns false if no swap may begin yet.
+  bool change_mode_gated();
 
   // These functions are called when the pipe is started, switched on and switched off. After the pipe was switched on,
   // enter_target_run_mode() restores the selected mode.

@@ -13,7 +13,7 @@ class PersistentLog {
   bool has_unannounced_entries() const { return write_ != announced_; }
   bool is_being_read() const { return read_ != announced_; }
   PackedLogWord mark_entries_announced();  // returns the message that lets the host read
-  void confirm_read(u32 end);        // `end` comes from the host and is validated
+  void confirm_read(u32 end);              // `end` comes from the host and is validated
 
   u8 minimum_level = 0;
 

@@ -29,7 +29,7 @@ class GpioRunLoopEventSource : public RunLoopEventSource {
 
   void enable();  // a one-shot source has to be enabled again after each event
   void disable();
-  bool is_high() const;                         // current level of the pin
+  bool is_high() const;                                   // current level of the pin
   u64 last_edge_time() const { return last_edge_time_; }  // in microseconds
 
  private:

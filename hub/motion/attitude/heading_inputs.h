@@ -13,10 +13,10 @@ struct HeadingInputs : QVRHMXDMInputs {
   Vector3 calibrated(Vector3 field) const;
 
   CompassCalibration magCalibration = identity_calibration();  // the current calibration
-  QVRRingBuffer<Vector3, 16> magRing;                    // filtered field in microtesla
-  float disturbance = 0;                                 // length of the newest calibrated field, minus 1
-  bool magnetometerValid = false;                        // whether the measured field is that of the earth
-  float minHistoryW = 1;  // cosine of half the angle of the latest turn; see AttitudeHistory
+  QVRRingBuffer<Vector3, 16> magRing;                          // filtered field in microtesla
+  float disturbance = 0;           // length of the newest calibrated field, minus 1
+  bool magnetometerValid = false;  // whether the measured field is that of the earth
+  float minHistoryW = 1;           // cosine of half the angle of the latest turn; see AttitudeHistory
 
   // Whether the watch is worn with its crown on the right. If not, 180 degrees are added to the heading.
   bool headingFlip = true;

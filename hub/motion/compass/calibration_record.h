@@ -19,7 +19,7 @@ struct CompassCalibration {
 
   // The following members describe events and samples since the previous calibration.
   u8 resets, unused, is_host_awake;
-  u64 time;                             // time of the last sample
+  u64 time;  // time of the last sample
   // Values of CompassSample::fourth, which the chip measures besides the field.
   float newest, lowest, highest, mean;
 };

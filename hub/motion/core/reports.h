@@ -80,7 +80,7 @@ struct [[gnu::packed]] StepReport {
   u8 stride;  // in centimetres
   u8 energy;
   u8 unused1 = 0;
-  u32 steps;  // total since the image was started
+  u32 steps;                   // total since the image was started
   u32 floors_up, floors_down;  // on foot
   // In centimetres, from all changes of the air pressure. They therefore include lifts and the weather, also while the
   // barometer was off because the wearer rested.

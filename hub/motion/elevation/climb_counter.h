@@ -6,7 +6,7 @@ class QVRClimbCounter {
  public:
   constexpr explicit QVRClimbCounter(const ElevationHistory& track) : track_(track) {}
 
-  void update(u64 time);  // must be called every 2.56 seconds, after the elevation track was updated
+  void update(u64 time);       // must be called every 2.56 seconds, after the elevation track was updated
   void restart_measurement();  // the next update starts a new measurement
 
   u32 climbedTotal() const { return climbed_total_; }  // in centimetres

@@ -1,24 +1,24 @@
-// Writes 800 samples a second to the channel of the fast accelerometer, from which impacts are detected.
+// Writes 800 samples a second to the channel of the high-rate accelerometer, from which impacts are detected.
 #include "hub/motion/core/modules.h"
 #include "hub/sensors/kinds/motion_sensor.h"
 
 namespace {
-struct [[gnu::packed]] FastAccelerometerSettings {
+struct [[gnu::packed]] HighRateAccelerometerSettings {
   static constexpr u8 kCommandCode = 40;
   u8 code = kCommandCode;
   u8 bandwidth, unused1, range, unused2;
 };
 
-class FastAccelerometer final : public QVRMotionModule {
+class HighRateAccelerometer final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService&) override {
     if (accelerometer_.registerDataCallback(on_sample, this, kSensorUsagePage, kAccelerometerUsage) ==
         IoStatus::ok)
-      watcher_.attachWatcher<&FastAccelerometer::update_accelerometer_request>(this, HMX_main_runloop);
+      watcher_.attachWatcher<&HighRateAccelerometer::update_accelerometer_request>(this, HMX_main_runloop);
   }
 
   void onCommand(const MotionCommand& command) override {
-    const auto* settings = command.as<FastAccelerometerSettings>();
+    const auto* settings = command.as<HighRateAccelerometerSettings>();
     if (!settings) return;
     QVR_LOG("[FastAccel] config BW %u, FSR %u", settings->bandwidth, settings->range);
     range_ = settings->range;
@@ -65,7 +65,7 @@ class FastAccelerometer final : public QVRMotionModule {
   u32 range_ = 32;
 };
 
-constinit FastAccelerometer high_rate_accelerometer;
+constinit HighRateAccelerometer high_rate_accelerometer;
 }  // namespace
 
 MOTION_MODULE(high_rate_accelerometer, high_rate_accelerometer);

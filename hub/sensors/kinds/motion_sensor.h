@@ -26,7 +26,8 @@ enum MotionProperty : u32 {
   kStatistics = 83,
   kChipMode = 226,
   kGroupDelay = 227,  // u64 microseconds between an event and the chip's sample of it
-  kMinRange = 0x1000'0006,  // for services of this image: kRange and calibrations cannot select a smaller range
+  // For services of this image: kRange and calibrations cannot select a smaller range.
+  kMinRange = 0x1000'0006,
 };
 
 struct MotionStatistics {

@@ -14,9 +14,9 @@
 #include "neural/protocol/commands.h"
 
 enum CommandOption : u8 {
-  kExactLength = 1,  // no bytes may follow the record
+  kExactLength = 1,       // no bytes may follow the record
   kExactReplyLength = 2,  // the reply has the record's length; otherwise, the length that the host offers
-  kLoggedByHandler = 4,  // the handler prints the command's description itself
+  kLoggedByHandler = 4,   // the handler prints the command's description itself
 };
 
 struct Command {

@@ -83,8 +83,8 @@ void reset_slot(u32 measurement, const AgcSamples& samples) {
       hw_arbiter_set_gain(measurement, samples.codes[i] % 4u, kDefaultGain);
 }
 
-// In strong light, gain control selects settings that no longer saturate the photodiodes. They do not suit normal light,
-// but nothing saturates then. So this notices when the light has become much weaker.
+// In strong light, gain control selects settings that no longer saturate the photodiodes. They do not suit normal
+// light, but nothing saturates then. So this notices when the light has become much weaker.
 struct StrongLight {
   u32 measurement = kAgcMeasurementCount;  // the measurement that was saturated; kAgcMeasurementCount: none
   float strongest = 0;

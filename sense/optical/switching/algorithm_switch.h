@@ -5,9 +5,8 @@
 
 struct OpticalAlgorithmSwitch {
   u8 enable_id = kNoAlgorithm, disable_id = kNoAlgorithm;
-  u8 group =
-      // Group whose algorithm is replaced; kOpticalAlgorithmGroupCount: no switch is requested.
-      kOpticalAlgorithmGroupCount;
+  // Group whose algorithm is replaced; kOpticalAlgorithmGroupCount: no switch is requested.
+  u8 group = kOpticalAlgorithmGroupCount;
   bool is_requested = false;
   bool waits = false;  // whether the switch waits for the front end's new configuration
 };

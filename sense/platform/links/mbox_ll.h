@@ -23,7 +23,7 @@ struct mbox_ll_config {
 // Returns false if the link cannot be set up; the image cannot work without it.
 bool mbox_ll_init(const mbox_ll_config& config);
 void mbox_ll_on_clients_ready();  // called once, when the users of the link are ready
-void mbox_ll_restart();       // restarts the link with all endpoints; called by any thread
+void mbox_ll_restart();           // restarts the link with all endpoints; called by any thread
 
 enum MboxSendResult : u32 {
   kMboxSent,

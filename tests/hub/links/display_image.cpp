@@ -10,7 +10,8 @@ class FakeControl final : public HMXService {
  public:
   IoStatus setProperty(u32 key, Bytes data, Client client) override {
     if (key != kUseMemory) return HMXService::setProperty(key, data, client);
-    if (!display_memory.set_peer_memory(Reader(data).read<u64>(), kDisplayMemory, 0)) return IoStatus::bad_argument;
+    if (!display_memory.set_peer_memory(Reader(data).read<u64>(), kDisplayMemory, 0))
+      return IoStatus::bad_argument;
     display_endpoint.adapter.connect(*record, record->id);
     display_endpoint.start(HMX_main_runloop);
     return IoStatus::ok;

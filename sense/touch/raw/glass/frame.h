@@ -28,8 +28,8 @@ struct RawFrameHeader {
 
 struct RawImageHeader {
   enum Flags : u16 {
-    kUsesSecondImagePair =
-        1 << 1,  // the firmware shall evaluate the frame's second pair of images; see RawImageIndex
+    // The firmware must evaluate the frame's second pair of images; see RawImageIndex.
+    kUsesSecondImagePair = 1 << 1,
     kRequestsTouchState = 1 << 2,  // this flag and the following ones are only set in the first header
     kHasNodeValues = 1 << 3,
     kTouchActive = 1 << 5,

@@ -24,8 +24,8 @@ class ReflectedLightCheck {
   static constexpr u32 kLightSetCount = ReflectedLightComparison::kLightSetCount,
                        kReflectedLightCount = ReflectedLightComparison::kReflectedLightCount;
   bool collect_light_samples(const AlgorithmInput& input);  // returns whether all lights have arrived
-  void
-  retune_gain();  // lets gain control tune the gains for five seconds; the step begins anew after its report
+  // Lets gain control tune the gains for five seconds; the step begins anew after its report.
+  void retune_gain();
   void discard_light_samples();                        // discards the collected lights and their comparison
   bool must_wait_for_unclipped_lights(float seconds);  // returns whether to postpone the comparison
   u8 evaluate(const AlgorithmInput& input, float seconds);
