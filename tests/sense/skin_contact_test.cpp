@@ -179,11 +179,10 @@ TEST_F(SkinContact, EndsOnlyAfterTwoSecondsOfSaturation) {
   set(0x00, {1});
   machine.session.run_for(10 * soc::kSecond);
   const auto shine_for = [this](soc::Time time) {
-    machine.skin.daylight = 3;
+    machine.skin.daylight = 10;  // too strong for the lowest gain, so gain control cannot end the saturation
     machine.session.run_for(time);
     machine.skin.daylight = soc::Skin{}.daylight;
-    machine.session.run_for(
-        8 * soc::kSecond);  // if sunlight returns earlier, gain control adjusts the LED in time
+    machine.session.run_for(soc::kSecond);
   };
   shine_for(soc::kSecond / 2);
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
@@ -303,6 +302,26 @@ TEST_P(SkinContactOfEachGeneration, IsDetectedWhileTheHeartRateIsMeasured) {
   machine.skin.reflectance = 0;
   machine.session.run_for(5 * soc::kSecond);
   EXPECT_EQ(results().size(), 2u);
+}
+
+// In sunlight, gain control selects low gains for both measurements. It must adjust both again in normal light.
+TEST_P(SkinContactOfEachGeneration, ContinuesWithTheHeartRateAfterSunlight) {
+  constexpr u8 kContinuous = 1;
+  machine.skin.reflectance = 0.05;
+  machine.skin.infrared = 20;
+  machine.skin.daylight = 3;
+  EXPECT_EQ(host.set(kTelurix, 0x00, {kContinuous}).status, IoStatus::ok);
+  set(0x00, {1});
+  machine.session.run_for(10 * soc::kSecond);
+  machine.skin.daylight = soc::Skin{}.daylight;
+  host::HeartRate last{};
+  host.on_report = [&](const host::SensingReport& report) {
+    if (const auto rate = host::heart_rate(report)) last = *rate;
+  };
+  machine.session.run_for(35 * soc::kSecond);
+  EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
+  EXPECT_NEAR(last.beats_per_minute, 60, 3);
+  EXPECT_GT(last.confidence, 0.1);
 }
 
 // Between the end of the contact and the end of the mode, the firmware may measure the skin once more.

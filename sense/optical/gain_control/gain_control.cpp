@@ -83,29 +83,31 @@ void reset_slot(u32 measurement, const AgcSamples& samples) {
       hw_arbiter_set_gain(measurement, samples.codes[i] % 4u, kDefaultGain);
 }
 
-// In strong light, gain control selects settings that no longer saturate the photodiodes. They do not suit normal
-// light, but nothing saturates then. So this notices when the light has become much weaker.
+// In strong daylight, gain control selects low gains that do not suit normal light, but nothing saturates then. So this
+// notices when the daylight at a measurement has become much weaker since the latest adjustment.
 struct StrongLight {
-  u32 measurement = kAgcMeasurementCount;  // the measurement that was saturated; kAgcMeasurementCount: none
-  float strongest = 0;
-  u32 weak_frames = 0;
+  float strongest = 0;  // the most daylight since the latest adjustment
+  u32 weak_seconds = 0;
 
-  // Must be called for each frame. Returns true once, when the daylight has been weak for some seconds.
-  bool has_ended(const AgcChannel& channel, u32 frames_per_second) {
-    constexpr u32 kSeconds = 5;
-    if (channel.measurement != measurement || channel.state != kAgcSettled) return false;
+  // Must be called for each frame; compares the daylight once a second. Returns whether it was strong, but has been weak
+  // for some seconds.
+  bool has_ended(const AgcChannel& channel) {
+    constexpr u32 kSeconds = 5, kSecond = 256;  // `kSecond` is in the unit of `channel.time`
+    constexpr AgcSettings kUsual = agc_tuned_settings(0, 0, 0);
+    constexpr float kStrong =  // more daylight than the highest gain allows
+        static_cast<float>(kUsual.dark_limit) / 100 * kPhotodiodeRange / agc_gain_from_code(kUsual.max_gain);
+    if (channel.state == kAgcAveraging) *this = {};
+    if (channel.state != kAgcSettled || channel.time % kSecond) return false;
     float daylight = 0;
     for (u32 i = 0; i < AgcChannel::kPhotodiodeCount; ++i)
       if (channel.is_photodiode_tuned(i))
         daylight = std::max(daylight, channel.averages[i].dark / agc_gain_from_code(channel.gains[i]));
     strongest = std::max(strongest, daylight);
-    weak_frames = daylight < strongest / 2 ? weak_frames + 1 : 0;
-    if (weak_frames <= kSeconds * frames_per_second) return false;
-    *this = {};
-    return true;
+    weak_seconds = strongest > kStrong && daylight < strongest / 2 ? weak_seconds + 1 : 0;
+    return weak_seconds > kSeconds;
   }
 };
-StrongLight strong_light;
+StrongLight strong_lights[kAgcMeasurementCount];
 
 u32 highest_priority_client(u32 measurement) {
   u32 leader = kAgcClientCount;
@@ -147,7 +149,7 @@ u32 agc_unsettled_measurement_mask() { return settling; }
 // measurement is adjusted again: the previous adjustment may have taken place in the dark or while the watch was not
 // worn. It is also adjusted when the strong light has ended.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes, u64 time) {
-  u32 unsuitable = kAgcClientCount;  // a client whose settings do not suit the light; kAgcClientCount: none
+  u32 unsuitable = 0;  // a bit for each client whose settings do not suit the light
   for (std::size_t first = 0, end; first < codes.size(); first = end) {
     const u32 measurement = codes[first] / 4u;
     for (end = first + 1; end < codes.size() && codes[end] / 4u == measurement;) ++end;
@@ -163,14 +165,15 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     if (channel.is_settled && !channel.is_reported) report_settled(channel, time);
     update_settling(channel);
     const bool is_saturated = channel.overexposure_score > kOverexposureWeight * own.rate;
-    if (is_saturated) strong_light = {.measurement = measurement};
-    if (!is_saturated && !strong_light.has_ended(channel, own.rate)) continue;
-    if (const u32 leader = highest_priority_client(measurement); !(manual_clients >> leader & 1))
-      unsuitable = leader;
+    if (!is_saturated && !strong_lights[measurement].has_ended(channel)) continue;
+    if (const u32 leader = highest_priority_client(measurement); leader < kAgcClientCount)
+      unsuitable |= 1u << leader;
   }
   if (agreement.step(channels, time))
     for (const AgcChannel& channel : channels) update_settling(channel);
-  if (unsuitable != kAgcClientCount) agc_client_enable(unsuitable, 1);
+  unsuitable &= ~manual_clients;
+  for (u32 client = 0; client < kAgcClientCount; ++client)
+    if (unsuitable >> client & 1) agc_client_enable(client, 1);
 }
 
 void agc_channels_hold(bool hold) { agreement.hold(channels, hold); }
