@@ -149,8 +149,12 @@ void Wearer::reload_firmware(host::Machine* machine, const char* image, double l
   const double start = now();
   watch_.reported = {};
   watch_.set_ambient_light(lux);
+  // Measured by the image's own clock, which can be some milliseconds behind the always-on image's clock.
+  const soc::Time started = machine->chip.now();
   watch_.restart(*machine);
-  std::cout << print("  %-19s is up after %.1f ms", image, 1000 * (now() - start)) << std::flush;
+  std::cout << print("  %-19s is up after %.1f ms", image,
+                     static_cast<double>(machine->chip.now() - started) / soc::kMillisecond)
+            << std::flush;
   watch_.start_host_services(*machine);
 
   struct Feature {
