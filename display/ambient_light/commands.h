@@ -7,9 +7,11 @@
 // kGetPropertyObject (kit/endpoints/commands.h) with the name "CurrentBrightness". Commands with a known type succeed
 // even if they have no effect, for example because their payload has a wrong size.
 //
-// While the display controls its brightness itself, it ignores small changes of the perceived brightness. After bright
-// sunlight, it therefore stays at its highest brightness in rooms with more than about 700 lux, or 500 if the light has
-// changed slowly. To avoid this, send kLTQCommandHostALSSample with `is_forced`, which always adjusts the brightness.
+// While the display controls its brightness itself, it ignores small changes of the perceived brightness. The always-on
+// processor does not report the smallest changes of the light either. If the light falls in several steps, the display
+// can therefore stay up to nine times as bright as its curve demands: at 500 instead of 59 nits if the light falls from
+// 5000 to 720 and then to 340 lux, or at 145 instead of 17 nits if it falls from 1074 to 135 and then to 33 lux. To
+// avoid this, send kLTQCommandHostALSSample with `is_forced`, which always adjusts the brightness.
 //
 // A change to a darker brightness can take five seconds. It has 10 to 60 steps a second, and each step wakes the
 // coprocessor two to four times, even if the display is off. kLTQCommandAOTState with 0 avoids this.
