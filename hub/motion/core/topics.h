@@ -46,7 +46,7 @@ extern QVREventChannel<TesselAxisRecord> impact_axes;                      // 20
 namespace topics {
 // The wearer's activity, from the activity classification.
 extern Topic<TimedMotionState> recordGroup;  // posted with each batch of samples
-extern Topic<ActivityResult> stateGroup;     // posted after each change
+extern Topic<ActivityResult> stateGroup;     // posted every 2.56 seconds and after each change
 extern Topic<TimedMotionState> epochGroup;   // posted before each classification
 extern Topic<Vector3> varianceGroup;         // variance of the acceleration, posted after each classification
 extern Topic<StepRecord> stepGroup;          // posted every 2.56 seconds
