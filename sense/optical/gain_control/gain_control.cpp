@@ -91,13 +91,14 @@ struct StrongLight {
 
   // Must be called for each frame; compares the daylight once a second. Returns whether it was strong, but has been weak
   // for some seconds.
-  bool has_ended(const AgcChannel& channel) {
+  bool has_ended(const AgcChannel& channel, const OpticalSample& sample) {
     constexpr u32 kSeconds = 5, kSecond = 256;  // `kSecond` is in the unit of `channel.time`
     constexpr AgcSettings kUsual = agc_tuned_settings(0, 0, 0);
     constexpr float kStrong =  // more daylight than the highest gain allows
         static_cast<float>(kUsual.dark_limit) / 100 * kPhotodiodeRange / agc_gain_from_code(kUsual.max_gain);
-    if (channel.state == kAgcAveraging) *this = {};
-    if (channel.state != kAgcSettled || channel.time % kSecond) return false;
+    if (channel.state == kAgcAveraging || !channel.tuned) *this = {};
+    const bool measures_daylight = optical_meas_type_active(sample.type);  // false if the LED's light is modulated
+    if (channel.state != kAgcSettled || channel.time % kSecond || !measures_daylight) return false;
     float daylight = 0;
     for (u32 i = 0; i < AgcChannel::kPhotodiodeCount; ++i)
       if (channel.is_photodiode_tuned(i))
@@ -165,7 +166,7 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     if (channel.is_settled && !channel.is_reported) report_settled(channel, time);
     update_settling(channel);
     const bool is_saturated = channel.overexposure_score > kOverexposureWeight * own.rate;
-    if (!is_saturated && !strong_lights[measurement].has_ended(channel)) continue;
+    if (!is_saturated && !strong_lights[measurement].has_ended(channel, own.all[0])) continue;
     if (const u32 leader = highest_priority_client(measurement); leader < kAgcClientCount)
       unsuitable |= 1u << leader;
   }

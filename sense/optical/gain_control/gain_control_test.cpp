@@ -337,6 +337,43 @@ TEST(GainControl, KeepsLedCurrentAndGainWhileModulatedLightSaturates) {
   agc_client_enable(kAgcContactClient, 0);
 }
 
+// Samples of modulated light contain no daylight, which does not mean that the sunlight has ended. Measurements whose
+// gain the host has selected are not adjusted either.
+TEST(GainControl, KeepsLedCurrentAndGainIfTheDaylightIsUnknown) {
+  constexpr u16 kCode = sample_code(22, 1);
+  constexpr u8 kPlain = 2, kModulated = 7;
+  for (const u8 type : {kModulated, kPlain}) {
+    SCOPED_TRACE(+type);
+    Skin case_{0.5, 1};
+    skin = &case_;
+    const auto measure_for = [&](u32 seconds, u8 type) {
+      for (u32 i = 0; i < seconds * case_.rate; ++i) {
+        OpticalSample sample = case_.measure();
+        sample.type = type;
+        agc_step({&sample, 1}, {&kCode, 1}, 0);
+      }
+    };
+    agc_client_enable(kAgcContactClient, 1);
+    measure_for(3, kPlain);
+    if (type == kPlain) {
+      agc_host_settings[0] = {.state = kAgcMerged, .current = 43, .min_gain = 0};
+      agc_host_slots[0] = {kCode, 0};
+      agc_host_slot_count = 1;
+      agc_client_enable(kAgcHostClient, 1);
+      measure_for(1, kPlain);
+    }
+    const u8 current = case_.current, gain = case_.gain;
+    reports = 0;
+    case_.daylight = 0;
+    measure_for(10, type);
+    EXPECT_EQ(reports, 0u);
+    EXPECT_EQ(case_.current, current);
+    EXPECT_EQ(case_.gain, gain);
+    agc_client_enable(kAgcHostClient, 0);
+    agc_client_enable(kAgcContactClient, 0);
+  }
+}
+
 // Both the initial gain and the next gain that gain control tries saturate the photodiode.
 TEST(GainControl, AdjustsSlowMeasurementsInSunlight) {
   constexpr u16 kCode = sample_code(24, 0);
