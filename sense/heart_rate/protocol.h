@@ -42,6 +42,9 @@ static_assert(sizeof(HeartRateReport) == 37);
 // If the heart beats more than 150 times per minute, the host receives only about every second beat. For workouts, it
 // can raise this limit to 200 with request 0x70 {1, 200, 0} before it selects kBeatMode. The end of kContinuousMode
 // resets the limit, so the host has to select mode 0 before this request.
+//
+// When the watch is taken off, no light returns any more, but the reports continue. Some of these beats are even
+// confirmed. The host can recognise them by their `level` of 0.
 struct HeartBeatReport {
   u8 id = 0x88;
   u16 sequence;
