@@ -11,10 +11,11 @@
 namespace {
 void mark_running_work_lost(DataMaster& master) {
   for (u32 i = 0; i < kGpuInstanceCounts[master.number]; ++i) {
+    // Pretends that the awaited interrupt has occurred. This includes work that was lost in the previous recovery, if
+    // this one began before that work's stream could continue.
+    if (master.waiting >> i & 1) kpqIrqPending |= master.instances[i].awaited << i;
     if (!master.is_running(i)) continue;
     report(GpuEvent::kInstanceReset, master.number, i);
-    if (master.waiting >> i & 1)
-      kpqIrqPending |= master.instances[i].awaited << i;  // pretend that the awaited interrupt has occurred
     master.mark_work_lost(i);
   }
 }

@@ -302,6 +302,25 @@ TEST(GpuRecovery, IgnoresTheHostsAnswerToAPreviousRecovery) {
   }
 }
 
+// The second fault occurs after the GPU's restart, but before the firmware has ended the work that was lost.
+TEST(GpuRecovery, EndsLostWorkEvenIfTheRestartedGpuFaultsAtOnce) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  const auto& changes = machine.power_controller.changes;
+  for (soc::Time delay = 0; delay < 10 * soc::kMicrosecond; delay += soc::kMicrosecond) {
+    const host::GpuStamp stamp = queue.submit({.duration = soc::kMillisecond});
+    machine.session.run_for(100 * soc::kMicrosecond);
+    const u64 restarted = changes.size() + 2;
+    machine.gpu.fault(kCompute, 0);
+    ASSERT_TRUE(machine.session.run_until([&] { return changes.size() == restarted; }));
+    machine.session.run_for(delay);
+    machine.gpu.fault(kCompute, 0);
+    ASSERT_TRUE(machine.wait_for(stamp)) << delay;
+  }
+}
+
 // The host can read the report as soon as it is in the ring, and may answer before the firmware starts to wait.
 TEST(GpuRecovery, DoesNotMissAnImmediateAnswerFromTheHost) {
   host::GpuMachine machine;
