@@ -12,7 +12,7 @@ constexpr u64 kModeRegister = 0x10038, kModeWithoutParameterBufferBit = 1 << 1, 
 constexpr u64 kStoredStateRegisters[] = {0x16300, 0x16308}, kRestoredStateRegisters[] = {0x16100, 0x16108};
 // The number of pages that the next pixel work returns. Writing 1 to kReturnPagesRegister returns them without any
 // work.
-constexpr u64 kPageCountRegister = 0x14528, kReturnPagesRegister = 0x14688;
+constexpr u64 kPageCountRegister = 0x14578, kReturnPagesRegister = 0x14688;
 
 // Registers from which the model takes the description of the work.
 constexpr u64 kDurationRegister = 0x10008, kWorkIdentifierRegister = 0x10018;

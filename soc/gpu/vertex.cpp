@@ -12,7 +12,7 @@ constexpr u64 kOutOfMemoryAcknowledgeRegister = 0x146B8, kResumeRegister = 0x14C
 constexpr u64 kStoredStateRegisters[] = {0x173E0, 0x17360, 0x172E0};
 // Number of pages that the work has taken: the model writes `kPageCountRegister` when work stops, and reads
 // `kPreviousPageCountRegister` when the work is restored.
-constexpr u64 kPageCountRegister = 0x14530, kPreviousPageCountRegister = 0x14520;
+constexpr u64 kPageCountRegister = 0x14580, kPreviousPageCountRegister = 0x14570;
 
 // Registers from which the model takes the description of the work.
 constexpr u64 kDurationRegister = 0x10140, kWorkIdentifierRegister = 0x14820,
@@ -86,8 +86,10 @@ void GpuVertexMaster::kick(Instance& it) {
 }
 
 void GpuVertexMaster::begin(u32 number) {
-  instances_[number]->state = Instance::kRunning;
-  run(*instances_[number]);
+  Instance& it = *instances_[number];
+  it.state = Instance::kRunning;
+  it.begun = gpu_.chip.now();
+  run(it);
 }
 
 void GpuVertexMaster::run(Instance& it) {
@@ -134,6 +136,7 @@ void GpuVertexMaster::end(u32 number, bool is_stopped) {
   it.page.cancel();
   it.state = Instance::kIdle;
   if (it.job.is_running()) it.remaining = it.job.halt();
+  gpu_.store_work_times(kDataMasterIndex, it.begun, gpu_.chip.now());  // including pauses for memory
   bank_.set(number, kStatusRegister, is_stopped ? kStoppedStatus : 0);
   bank_.set(number, kPageCountRegister, it.allocated_pages);
   bank_.set(number, kStoredStateRegisters[0], it.remaining);

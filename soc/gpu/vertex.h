@@ -32,7 +32,7 @@ class GpuVertexMaster {
     enum State { kIdle, kRestored, kRunning, kStopping } state = kIdle;
     bool has_begun() const { return state == kRunning || state == kStopping; }
     u64 identifier = 0;
-    Time remaining = 0;
+    Time begun = 0, remaining = 0;
     u32 remaining_pages = 0, allocated_pages = 0, slot = 0;
   };
 

@@ -20,7 +20,7 @@ TEST_F(GpuBuffers, ReturnTheirPagesAfterRendering) {
   }
   EXPECT_EQ(machine.gpu.runs.size(), 6u);
   EXPECT_EQ(buffer.record->pages, 64u);
-  EXPECT_EQ(buffer.use->max_used, 4 * 30u);
+  EXPECT_EQ(buffer.use->max_used, 30u);
 }
 
 TEST_F(GpuBuffers, ResetTheirStatisticsOnRequest) {
@@ -30,7 +30,7 @@ TEST_F(GpuBuffers, ResetTheirStatisticsOnRequest) {
   buffer.use->gap_10[0] = 5;  // belongs to the host and must not be reset
   ASSERT_TRUE(wait_for(draw(20).pixels));
   ASSERT_TRUE(machine.session.run_until([&] { return !buffer.use->reset_requested; }));
-  EXPECT_EQ(buffer.use->max_used, 4 * 20u);
+  EXPECT_EQ(buffer.use->max_used, 20u);
   EXPECT_EQ(buffer.use->gap_10[0], 5);
 }
 
@@ -71,6 +71,8 @@ TEST_F(GpuBuffers, CausePartialRendersIfTooSmall) {
   ASSERT_TRUE(wait_for(frame.pixels));
   EXPECT_EQ(total_of(kVertices), (RunTotal{3, 50 * soc::kMicrosecond}));
   EXPECT_EQ(total_of(kPixels).runs, 3u);
+  EXPECT_EQ(vertices.times_of(frame.vertices).begin, machine.gpu.runs[0].begin * 24 / soc::kMicrosecond)
+      << "the pauses for partial renders belong to the vertex work";
   EXPECT_EQ(pages_in_use(), 0u);
   EXPECT_EQ(buffer.use->resumed, 2u);
   ASSERT_TRUE(wait_for(draw(10).pixels));
