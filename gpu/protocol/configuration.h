@@ -42,7 +42,10 @@ struct [[gnu::packed]] GpuConfiguration {
   Padding<0x478, 0x47C> gap_478;
   u32 collects_targets;
   Padding<0x480, 0x488> gap_480;
-  u32 continues_control_period, scheduling_period;
+  // If set, GpuPowerRecord::powered_off keeps its value when the GPU is switched off. The durations that
+  // kStatisticPoweredOn reports then all begin at that time.
+  u32 continues_control_period;
+  u32 scheduling_period;
   // Ticks between two progress checks. Should be 24,000 (1 ms): the firmware calculates each context's time budget for
   // this period. With a shorter one, a context with much work can block others of the same priority level; with a
   // longer one, they share the GPU unevenly.

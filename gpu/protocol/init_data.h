@@ -5,6 +5,9 @@
 // a GpuInitData record, but not again after a sleep. When GpuStateArea::has_started is 1, the firmware is ready for
 // work. If the data is invalid, the firmware stops and gives the reason in its crash log
 // (kernel/protocol/crashlog_format.h).
+//
+// While the coprocessor sleeps, its core stays on as long as the host is awake and GpuConfiguration::follows_host_power
+// is set. Then any doorbell wakes the coprocessor, which reports KSQ_POWER_ON and begins the work.
 #pragma once
 #include "gpu/protocol/shared_table.h"
 

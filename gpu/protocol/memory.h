@@ -80,7 +80,11 @@ static_assert(sizeof(GpuParameterBufferBlock) == 0x20);
 
 // Statistics of a buffer's use.
 struct [[gnu::packed]] GpuBufferStatistics {
-  u32 max_used, max_pages, resumed, grown;
+  u32 max_used;  // number of pages that the largest frame has needed, also if it was rendered in parts
+  // Highest value of GpuParameterBuffer::pages_in_use when a frame was completed. This is usually 0, since the frame
+  // has returned its own pages by then.
+  u32 max_pages;
+  u32 resumed, grown;
   Padding<0x10, 0x20> gap_10;
   u32 reset_requested;
 };

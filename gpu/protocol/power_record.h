@@ -61,6 +61,8 @@ struct [[gnu::packed]] GpuPowerRecord {
   u32 state;  // performance state; 0: off
   u32 controller_flag, controller_level, limit_reason, limit_level, target_source, target_level;
   Padding<0x50, 0xF4> gap_50;
+  // Used unless `uses_energy_counters` is set. The host chooses the unit: with watts, energies are in microjoules and
+  // `power` is in whole watts; with milliwatts, they are in nanojoules and milliwatts.
   float power_of_state[16];
   Padding<0x134, 0x1B4> gap_134;
   u32 residency_weight;
@@ -101,7 +103,10 @@ struct [[gnu::packed]] GpuPowerRecord {
   u32 off_requested;
   u64 off_requested_in;
   u32 power_ups;
-  u64 energy, energy_time;
+  // Energy used so far. The control period in which the GPU was switched off is only added when the GPU is switched on
+  // again.
+  u64 energy;
+  u64 energy_time;
   Padding<0x3D5C, 0x3D68> gap_3d5c;
 };
 static_assert(
