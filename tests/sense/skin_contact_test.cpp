@@ -196,6 +196,15 @@ TEST_P(SkinContactOfEachGeneration, ContinuesWhenTheStrapIsTightened) {
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
 }
 
+// The daylight is too strong for the present gain, but does not saturate the photodiodes.
+TEST_F(SkinContact, ContinuesWhenTheWearerGoesOutdoors) {
+  set(0x00, {1});
+  machine.session.run_for(8 * soc::kSecond);
+  machine.skin.daylight = 0.6;
+  machine.session.run_for(10 * soc::kSecond);
+  EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
+}
+
 // For measurements in a laboratory, the host can hold the gains, also if more light then saturates the photodiodes.
 TEST_F(SkinContact, GainsStayWhileTheHostHoldsThem) {
   constexpr u8 kCommand = 0x29, kHold = 0, kAdjusted = 0x48;

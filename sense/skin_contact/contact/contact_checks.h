@@ -51,6 +51,9 @@ class ContactChecks {
   bool has_too_much_light(Tolerance tolerance);
   // Returns Check::undecided if there is too much light, and Check::next if the filters must be restarted.
   ContactCheckResult fr_druv_level_check(const ContactLightLevels& light, bool is_clipped);
+  // Returns whether there has been too much light for some time, but less than saturates the photodiode. Gain control
+  // only notices saturation.
+  bool must_readjust_gain() const { return bright_ == 20 && !saturated_; }
   ContactCheckResult fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactCheckPhase phase);
 
   void write_limits(Writer& to) const;          // writes `enough_` and `min_`

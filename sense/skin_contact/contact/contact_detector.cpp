@@ -237,7 +237,8 @@ ContactCheckResult ContactDetector::evaluate_contact_monitoring(const ContactFra
   if (level == ContactCheckResult::failed) return ContactCheckResult::failed;
   if (level == ContactCheckResult::undecided || frame.gain_settles) {  // the light cannot be compared yet
     now_.postponed |= now_.phase;
-    if (level == ContactCheckResult::undecided) return ContactCheckResult::undecided;
+    if (level == ContactCheckResult::undecided && !now_.checks.must_readjust_gain())
+      return ContactCheckResult::undecided;
     now_.rechecks = true;
     return ContactCheckResult::readjust_gain;
   }

@@ -273,6 +273,17 @@ TEST_F(Contact, AdjustsTheGainOnceBeforeReportingNoContact) {
   EXPECT_EQ(detector.reason(), kSignalOutOfRange);
 }
 
+TEST_F(Contact, AdjustsTheGainOnceBeforeDaylightEndsIt) {
+  detector.arm();
+  monitor_contact(100);
+  daylight = 5'000'000;  // together with the LED's light, it exceeds the limit without saturating the photodiode
+  EXPECT_EQ(monitor_contact(30), Results{});
+  EXPECT_EQ(tunings, 1u);
+  EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOffSkin});
+  EXPECT_EQ(detector.reason(), kTooBright);
+  EXPECT_EQ(tunings, 1u);
+}
+
 TEST_F(Contact, ChangedLightDoesNotEndADetectionForcedByTheHost) {
   settings.force = ContactSettings::kAlways;
   detector.arm();
