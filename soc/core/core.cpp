@@ -210,9 +210,14 @@ Device& Core::device_at(u64 address, u64& offset) {
 }
 
 void Core::handle_system_register_access() {
+  // The counter of clock cycles. It always runs; an instruction takes one cycle.
+  constexpr u64 kCycleCounter = encode_system_instruction(3, 2, 15, 0, 0);
   const u64 reg = monitor_.address;
   if (monitor_.width == 0) {
-    if (!timer_.read(reg, now_, monitor_.result)) monitor_.result = system_registers_[reg];
+    if (reg == kCycleCounter)
+      monitor_.result = now_;
+    else if (!timer_.read(reg, now_, monitor_.result))
+      monitor_.result = system_registers_[reg];
   } else {
     if (!timer_.write(reg, now_, monitor_.value)) system_registers_[reg] = monitor_.value;
   }

@@ -39,6 +39,12 @@ struct Application : testing::Test {
   host::HubService& application = machine.driver.service("HMXApp");
 };
 
+TEST_F(Application, MeasuresTheClockOfTheCore) {
+  constexpr double kSimulatedClock = 1e9;
+  const u64 clock = Reader(application.command(kMeasureClock).data).read<u64>();
+  EXPECT_NEAR(static_cast<double>(clock), kSimulatedClock, kSimulatedClock / 1000);
+}
+
 TEST_F(Application, RefusesInvalidRequests) {
   constexpr u32 kNobody = 12345;
   const u32 record[3] = {kNobody}, own_record[3] = {application.id};
