@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "common/reader.h"
+#include "hub/audio/checksum.h"
 
 namespace host {
 
@@ -32,7 +33,10 @@ void HubAudio::handle_report(const HubReport& report) {
   const bool has_packet = rest.size() >= sizeof packet && packet.length <= rest.size() &&
                           (report.type == kAudioHistoryReportType || packet.kind == AudioPacketKind::samples);
   if (!has_packet) packet = {.kind = AudioPacketKind::history};
-  RecordedSound sound{stream, packet, to_samples(has_packet ? rest.subspan(sizeof packet) : rest)};
+  const std::span<const std::byte> samples = has_packet ? rest.subspan(sizeof packet) : rest;
+  if (packet.kind == AudioPacketKind::samples && packet.checksum != word_checksum(samples))
+    throw std::runtime_error("the checksum of a sound is wrong");
+  RecordedSound sound{stream, packet, to_samples(samples)};
   if (on_sound)
     on_sound(sound);
   else if (packet.kind == AudioPacketKind::history)

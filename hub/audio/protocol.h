@@ -98,16 +98,16 @@ struct [[gnu::packed]] AudioPacket {
   u32 sequence;
   u32 flags;
   u64 time;      // in microseconds
-  u32 checksum;  // sum of the samples as 32-bit words
-  u32 length;    // including this header
+  u32 checksum;  // exclusive or of the samples' 32-bit words; 0 in history reports
+  u32 length;    // of this header and the samples; in history reports, only of this header
   u32 report_length;
 };
 static_assert(sizeof(AudioPacket) == 36);
 
 // Precedes the packet in a report, and says which part of the recording it contains.
 struct [[gnu::packed]] AudioStreamPosition {
-  u64 time;
-  u64 position;  // offset of the samples in bytes
+  u64 time;      // in microseconds; end of the last sample
+  u64 position;  // in bytes; end of the last sample in the recording
   // Size of this structure and of the packet that follows. In history reports, the packet's header is not counted.
   u32 length;
 };

@@ -1,5 +1,6 @@
 // Requests to the haptics manager, and from the manager to the audio service. Gains that scale other gains have 16
-// fractional bits; times are in microseconds.
+// fractional bits. Channel 0 drives the motor; it is channel 1 of the audio service, which has the key 16. Channel 1
+// drives the speaker.
 #pragma once
 #include "common/types.h"
 
@@ -16,16 +17,16 @@ enum HapticsProperty : u32 {
   kFirstPolicyValue = 210,
   kSecondPolicyValue = 211,
   kGainOverride = 212,
-  kPowerDownDelay = 213,
+  kPowerDownDelay = 213,  // u32 channel, u32 milliseconds that it stays on after playing
 };
 
 struct [[gnu::packed]] PlayAssetRequest {
   u32 client;
-  u32 id;  // identifier of the request; only the low 28 bits are used
-  u64 time;
+  u32 id;                          // identifier of the request; only the low 28 bits are used
+  u64 time;                        // in microseconds; only for logs
   s32 gains[kHapticChannelCount];  // if 0 or negative, the channel is not played
   u32 assets[kHapticChannelCount];
-  u16 silence[kHapticChannelCount];  // duration of the silence before the asset
+  u16 silence[kHapticChannelCount];  // silence before the asset, in frames at 48 kHz
   u32 priority;
 };
 static_assert(sizeof(PlayAssetRequest) == 40);

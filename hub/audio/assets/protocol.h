@@ -26,7 +26,9 @@ struct AssetDescriptor {
   u16 id;
 };
 
-// Header in front of a waveform's samples.
+// Header in front of a waveform's samples. The node 'bhap' plays each waveform once, at 48 kHz and without additional
+// silence, whatever the header contains. `repeats` and `silence_between` only apply to waveforms in the amplifier's
+// memory (node 'lpeM').
 struct [[gnu::packed]] WaveformHeader {
   static constexpr u16 kVersion = 2;  // the samples of other versions are ignored
 

@@ -28,6 +28,7 @@ enum ExposureProperty : u32 {
   kMicrophoneStartupDuration,  // start-up time of the microphone in ms
   kCalibration,                // in dB, as a float
   kMissedPeriodCount,
+  // Number of periods without a level because the watch played a sound, or because the chain 'hpai' was powered.
   kDisturbedPeriodCount,
   kSimulatedLevel,  // in dB; replaces the measured level; 0: the measured level is used
   kExposurePropertyCount,

@@ -7,7 +7,11 @@
 // Properties of node 'pdm0'
 enum MicrophoneProperty : u32 {
   kMicrophoneSettings = 200,
-  kFastClock,  // clock that is used while the chain 'hpai' is powered
+  // Clock that is used while the chain 'hpai' is powered: a four-character code for the source, u32 frequency in Hz.
+  // Whenever the frequency changes, running recordings lose up to 20 ms. The gap is only visible in the times of the
+  // samples, not in their positions.
+  kFastClock,
+  // PerMicrophoneValues: the times in milliseconds, the sensitivities and calibrations in dB, as floats.
   kTurnOnTimes = 206,
   kSettleTimes,
   kSensitivities,
