@@ -9,11 +9,14 @@
 
 enum RhuneSupervisorCommand : u32 {
   kRangingEcho = 0x00,
-  kForwardToRadio = 0x20,        // followed by a command for the radio
-  kNewServiceRequest = 0x21,     // followed by ServiceRequest: creates a job
-  kTriggerRangingStart = 0x22,   // followed by RangingTrigger
-  kTriggerRangingStop = 0x23,    // followed by u16 ticket; the job itself remains
-  kCancelServiceRequest = 0x24,  // followed by u16 ticket
+  kForwardToRadio = 0x20,     // followed by a command for the radio
+  kNewServiceRequest = 0x21,  // followed by ServiceRequest: creates a job
+  // The next two commands fail until the radio has answered the previous start or stop of the same session.
+  kTriggerRangingStart = 0x22,  // followed by RangingTrigger
+  kTriggerRangingStop = 0x23,   // followed by u16 ticket; the job itself remains
+  // Followed by u16 ticket. If a measurement of this job is just arriving, there is an error report with
+  // RangingStatus::radio_event_error.
+  kCancelServiceRequest = 0x24,
   kHelloCommand = 0x25,
   kGetPowerStatsCommand = 0x26,
   kResetJobs = 0x27,
@@ -37,6 +40,8 @@ enum RhuneSupervisorCommand : u32 {
 enum RhuneSupervisorProperty : u32 {
   kSPMISettings = 208,   // u16: bits of SPMISetting
   kUwbCommsRoute = 209,  // u8: whether the radio's messages go to the hub
+  // The devices that may start shared sessions on this device: u8 0, u64 number of devices (up to 24), and their
+  // addresses with 6 bytes each. There are none until the host sets this property.
   kAllowlist = 210,
   kN7MacAddress = 211,  // u64
   kAllowN7Sleep = 212,  // u8, like all following properties without a comment
@@ -71,7 +76,8 @@ struct [[gnu::packed]] ServiceRequest {
   u8 outlives_host_sleep;  // if 0, the job ends without an event when the host goes to sleep
   // Times in seconds for the alerts of key-based sessions, which group their measurements into blocks (see
   // hub/ranging/jobs/block_monitor.h): the longest time without a successful block, the time after the start at which
-  // there is an alert in any case, and the interval between two alerts.
+  // there is an alert in any case, and the interval between two alerts. An alert does not end when blocks are
+  // successful again: after `alert_repeats`, the host gets it every 3 seconds until it stops the session.
   u16 block_times[3];
   u8 alert_repeats;
   u8 reserved3[16];
