@@ -1,4 +1,8 @@
 // Packets between the always-on processor and the system management controller (common/link/packet.h).
+//
+// The host connects both with the properties of "smc-control", and should do so before it requests anything else that
+// needs the controller: its outputs, or the temperatures that it measures. If such a request has to wait for
+// kControllerReady for more than 60 seconds, the image stops.
 #pragma once
 #include "common/types.h"
 
