@@ -87,8 +87,7 @@ Pose pose_while_walking(const Gait& gait, const MovementPhase& phase, const Pose
   const double strength = phase.strength * fade_factor(time, phase.seconds);
   const double step = 2 * kPi * rate * time;
   const double swing = strength * gait.swing * std::sin(step / 2);
-  const double height = strength * (gait.bob * std::cos(step) + gait.strike * std::cos(2 * step + 1)) +
-                        gait.rise * rate * distance_covered(time, phase.seconds);
+  const double height = strength * (gait.bob * std::cos(step) + gait.strike * std::cos(2 * step + 1));
   const Vector arm{kArm, 0, 0};  // vector from the shoulder to the watch, in the device's frame
   const Quaternion swung = from.orientation * to_quaternion({0, 0, swing});
   return {from.position + rotate(swung, arm) - rotate(from.orientation, arm) + Vector{0, 0, height}, swung};
@@ -159,6 +158,11 @@ Pose pose_during(const MovementPhase& phase, const Pose& from, double time) {
     case Wrist::fidgeting: return handle(kFidgetingMovement, phase, from, time);
     default: return from;
   }
+}
+
+double height_climbed(const MovementPhase& phase, double time) {
+  const Gait* gait = gait_of(phase.movement);
+  return gait ? gait->rise * steps_per_second(phase) * distance_covered(time, phase.seconds) : 0;
 }
 
 double steps_per_second(const MovementPhase& phase) {

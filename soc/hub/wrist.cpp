@@ -50,9 +50,11 @@ Wrist::Pose mirrored(const Wrist::Pose& pose) {
 }  // namespace
 
 Wrist::Wrist(std::vector<MovementPhase> phases, double start, WatchPlacement worn)
-    : phases_(std::move(phases)), poses_{{{0, 0, 1}, {}}}, start_(start), placement_(worn) {
-  for (const MovementPhase& phase : phases_)
+    : phases_(std::move(phases)), poses_{{{0, 0, 1}, {}}}, floors_{0}, start_(start), placement_(worn) {
+  for (const MovementPhase& phase : phases_) {
     poses_.push_back(pose_during(phase, poses_.back(), phase.seconds));
+    floors_.push_back(floors_.back() + height_climbed(phase, phase.seconds));
+  }
 }
 
 Wrist::Pose Wrist::pose(double time) const {
@@ -60,7 +62,12 @@ Wrist::Pose Wrist::pose(double time) const {
   std::size_t i = 0;
   for (; i < phases_.size() && time > phases_[i].seconds; ++i) time -= phases_[i].seconds;
   Pose pose = poses_[i];
-  if (i < phases_.size() && time > 0) pose = pose_during(phases_[i], pose, time);
+  double floor = floors_[i];
+  if (i < phases_.size() && time > 0) {
+    pose = pose_during(phases_[i], pose, time);
+    floor += height_climbed(phases_[i], time);
+  }
+  pose.position.z += floor;
   // The calculated pose is that of a watch on the right arm with the crown on the left.
   if (placement_.arm == WatchPlacement::left) pose = mirrored(pose);
   if (placement_.arm == placement_.crown) pose.orientation = pose.orientation * Quaternion{0, 0, 1, 0};

@@ -68,8 +68,11 @@ class Wrist {
 
  private:
   std::vector<MovementPhase> phases_;
-  std::vector<Pose> poses_;  // at the start of each phase, and at the end of the last one
-  double start_;             // start time of the first phase, in seconds
+  // At the start of each phase, and at the end of the last one: the pose relative to the floor on which the wearer
+  // stands, and the height of this floor in metres.
+  std::vector<Pose> poses_;
+  std::vector<double> floors_;
+  double start_;  // start time of the first phase, in seconds
   WatchPlacement placement_;
 };
 

@@ -53,4 +53,9 @@ TEST(SimulatedWrist, ClimbingStairsChangesTheHeight) {
   EXPECT_NEAR(way, wrist.step_count(10), 1);
   EXPECT_EQ(wrist.step_count(15), 25u);
 }
+
+TEST(SimulatedWrist, StaysUpstairsWhenTheArmMoves) {
+  const Wrist wrist({{Wrist::lowered, 1}, {Wrist::climbing_stairs, 20}, {Wrist::raised, 1}, {Wrist::lowered, 1}});
+  EXPECT_NEAR(wrist.pose(23).position.z, wrist.pose(21).position.z, 0.1);
+}
 }  // namespace
