@@ -48,9 +48,28 @@ IoStatus FifoImu::reply(const ImuModel::Setting& setting, Writer& out) {
 IoStatus FifoImu::setRange(u32 part, u32 range) {
   const ImuModel::Setting& setting = model_.parts[part].range;
   const IoStatus status = set(part, setting, range);
-  if (status == IoStatus::ok)
-    sensor(part).calibration_full_scale = HMX_interval_table_ceil(setting.codes, range).value;
+  if (status != IoStatus::ok) return status;
+  const u32 selected = HMX_interval_table_ceil(setting.codes, range).value;
+  const u32 previous = std::exchange(sensor(part).calibration_full_scale, selected);
+  if (previous != selected) {
+    last_range_change_ = HMX_get_time();
+    range_changes_[part] = {last_range_change_, previous};
+  }
   return status;
+}
+
+// Converts the counts of samples that the chip has measured before a change of the range. `time` is that of the first
+// entry.
+void FifoImu::convert_to_new_ranges(std::span<Entry> entries, u64 time) {
+  for (Entry& entry : entries) {
+    for (u32 part = 0; part < kPartCount; ++part) {
+      const auto& [changed, previous] = range_changes_[part];
+      if (time > changed) continue;
+      const s32 current = static_cast<s32>(sensor(part).calibration_full_scale);
+      for (s32& axis : entry.samples[part].counts) axis = axis * static_cast<s32>(previous) / current;
+    }
+    time += step(entry);
+  }
 }
 
 u32 FifoImu::scaleSample(u32 part, u32 counts) {
@@ -294,7 +313,6 @@ FifoImu::DrainedBatch FifoImu::drain() {
   constexpr s32 kRoomTemperature = 25 << 16, kCount = 1 << 7;
   DrainedBatch drained;
   const u32 count = fifo_.watermark();
-  const auto step = [this](const Entry& entry) { return u64{fifo_divisor_} * intervals_[entry.rate]; };
   static constinit std::array<Entry, FifoReader::kMaxEntries> entries{};  // too large for the stack
   for (u64 frame_time; fifo_.pop_frame(frame_time);) {
     u64 time = frame_time;
@@ -302,6 +320,7 @@ FifoImu::DrainedBatch FifoImu::drain() {
       entries[i] = read_entry(i);
       if (i + 1 < count) time -= step(entries[i]);
     }
+    if (time <= last_range_change_) convert_to_new_ranges(std::span(entries).first(count), time);
     for (u32 i = 0; i < count; ++i) {
       const Entry& entry = entries[i];
       if (entry.has_temperature)

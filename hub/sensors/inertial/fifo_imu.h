@@ -192,8 +192,17 @@ class FifoImu : public HMXImuDriver {
   void recover_silent_chip();
   DrainedBatch drain();  // reads all waiting frames
   Entry read_entry(u32 index) const;
+  u64 step(const Entry& entry) const { return u64{fifo_divisor_} * intervals_[entry.rate]; }
+  void convert_to_new_ranges(std::span<Entry> entries, u64 time);
   IoStatus set(u32 part, const ImuModel::Setting& setting, u32 value);
   IoStatus get(const ImuModel::Setting& setting, u32& value);
   static IoStatus reply(const ImuModel::Setting& setting, Writer& out);
   u32 fifo_divisor() const;
+
+  struct RangeChange {
+    u64 time = 0;
+    u32 previous = 0;  // range before the change
+  };
+  std::array<RangeChange, kPartCount> range_changes_{};
+  u64 last_range_change_ = 0;  // of any part
 };

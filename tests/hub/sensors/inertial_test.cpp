@@ -126,6 +126,25 @@ TEST_P(InertialSensor, MeasuresCorrectlyWithAnyRangeAndClock) {
   }
 }
 
+// Samples that wait in the FIFO were measured with the previous range.
+TEST_P(InertialSensor, MeasuresCorrectlyDuringAChangeOfTheRange) {
+  machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 10}});
+  for (host::HubService* sensor : {&accelerometer, &gyroscope}) request(*sensor, kReportInterval, 5'000);
+  session.run_for(2 * soc::kSecond);
+  for (host::HubService* sensor : {&accelerometer, &gyroscope}) sensor->reports.clear();
+  for (const auto& [acceleration, rotation] : {std::pair(16u, 1000u), {32u, 2000u}}) {
+    request(accelerometer, kRange, acceleration);
+    request(gyroscope, kRange, rotation);
+    session.run_for(200 * soc::kMillisecond);
+  }
+  constexpr double kDegreesPerRadian = 180 / std::numbers::pi;
+  EXPECT_LT(largest_error(accelerometer, [](const Wrist::Readings& felt) { return felt.acceleration; }),
+            0.003);
+  EXPECT_LT(
+      largest_error(gyroscope, [](const Wrist::Readings& felt) { return kDegreesPerRadian * felt.rotation; }),
+      0.2);
+}
+
 INSTANTIATE_TEST_SUITE_P(Chips, InertialSensor,
                          testing::Values(Chip::bmi284, Chip::bmi286, Chip::bmi284tc, Chip::bmi262,
                                          Chip::bmi282));
