@@ -21,6 +21,8 @@ enum SensorProperty : u32 {
   // Whether the accelerometer may filter its samples; by default, it may. kFilterActive tells whether it does. A
   // filtered sample shows the acceleration 4 or 11 ms before the sample's time; see kSteepFilter in kinds/accel.h.
   // After the accelerometer was switched on, filtered samples are up to 9 % too large for about 15 ms.
+  // The filter only runs at 800 samples a second. If the accelerometer was slower, and another client needs this rate,
+  // the host's samples of the next 10 or 20 ms are missing.
   kFilterEnabled = 34,
   kIntervalCapped = 35,
   kDeliversWhenDue = 36,
