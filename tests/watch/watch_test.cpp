@@ -1,4 +1,4 @@
-// needs: images/hubfw images/sensefw_wx74 images/dispfw
+// needs: images/hubfw images/sensefw_wx73 images/sensefw_wx74 images/dispfw
 // Runs all images of a worn watch together.
 #include "host/watch/watch.h"
 
@@ -15,6 +15,7 @@
 #include "hub/audio/exposure/protocol.h"
 #include "hub/haptics/protocol.h"
 #include "hub/motion/core/commands.h"
+#include "sense/heart_rate/protocol.h"
 #include "sense/platform/links/mbox_tl.h"
 
 namespace {
@@ -147,6 +148,25 @@ TEST_F(WatchTest, TouchesAreReportedWhileTheAlwaysOnImageRestarts) {
     watch.run_for(100 * soc::kMillisecond);
     EXPECT_EQ(watch.reported.touches, touches);
   }
+}
+
+// The sensing image evaluates the light together with the wrist's acceleration, which the always-on image measures.
+TEST(FirstGenerationWatch, MissesNoHeartBeatWhileTheAlwaysOnImageRestarts) {
+  Watch watch({"hubfw", "sensefw_wx73"});
+  watch.boot();
+  host::SensingHost& host = watch.sensing->host;
+  ASSERT_EQ(host.trigger(kOptical), IoStatus::ok);
+  watch.run_for(50 * soc::kMillisecond);
+  ASSERT_EQ(host.set(kTelurix, kDeviceModeReportId, {kBeatMode}).status, IoStatus::ok);
+  std::vector<double> beats;
+  host.on_report = [&](const host::SensingReport& report) {
+    if (const auto beat = host::heart_beat(report)) beats.push_back(beat->time);
+  };
+  watch.run_for(3 * soc::kSecond);
+  watch.reload_firmware(watch.hub);
+  watch.run_for(4 * soc::kSecond);
+  EXPECT_GE(beats.size(), 5u);
+  for (std::size_t i = 1; i < beats.size(); ++i) EXPECT_NEAR(beats[i] - beats[i - 1], 60 / watch.pulse, 0.05);
 }
 
 // The always-on image plays a click for each detent of the crown. It needs no help from its host for this.
