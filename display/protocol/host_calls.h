@@ -6,9 +6,9 @@
 // 3. opens the link for calls (link_message.h),
 // 4. calls start_tarmac_gated. During this call and afterwards, the host must answer the firmware's calls
 //    (driver_calls.inc, registry_calls.h, frame_info.h). If it stops doing so without having called quiesce, even the
-//    automatic brightness stops until the host answers again. A simple driver can answer `may_start` with true and all
-//    other calls with zeros. The result of start_tarmac_gated is false if the display has not been started, or if the
-//    host has answered `may_start` with false,
+//    automatic brightness stops until the host answers again. A simple driver can answer `may_start` with true,
+//    `screen_space` with 2 and all other calls with zeros. The result of start_tarmac_gated is false if the display has
+//    not been started, or if the host has answered `may_start` with false,
 // 5. calls swap_start and swap_submit_pyx for each frame (swap.h),
 // 6. switches the display off and on with set_power_state_gated. After `stop`, the display is off and disabled, so the
 //    next driver must enable it and switch it on. The same applies if the previous driver has crashed,

@@ -69,7 +69,8 @@ struct [[gnu::packed]] HostSurface {
   SurfaceCompression compression[3];
   u64 has_compression;
   // The brightness of the brightest content, and that of white. Their ratio shows how much brighter than white the
-  // content can be.
+  // content can be. Unless the transfer function is PQ, the layer is dimmed by this ratio, as by
+  // host_calls::set_dimming_factor.
   u32 brightest, reference;
   u8 reserved6[7];
 

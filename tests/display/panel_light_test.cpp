@@ -7,6 +7,7 @@
 #include "display/pipeline/panel/dimming_records.h"
 #include "display/protocol/registry_calls.h"
 #include "tests/display/colours.h"
+#include "tests/display/surfaces.h"
 
 namespace {
 using Id = GXV::RuntimeProperty;
@@ -92,6 +93,10 @@ TEST_F(PanelLight, LayersAreDimmedByTheHostsFactor) {
   EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   const u32 usual = brightness();
   driver.link.call(host_calls::set_dimming_factor, 0.5f);
+  host::Surface srgb = filled(driver, kWidth, kHeight, 0xFF'FFFF);
+  srgb.description.colour_space = 0;
+  driver.wait(driver.show({{srgb}}));
+  EXPECT_EQ(machine.pipe.picture.at(9, 9), 0xBC'BCBCu);  // half of the light, not of the signal
   EXPECT_LT(difference(darkened), 1);
   EXPECT_EQ(brightness(), usual);
   HeadroomRecord headroom;

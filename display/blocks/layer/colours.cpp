@@ -101,8 +101,9 @@ bool LayerColours::program_conversion(const LayerRegisters& registers, u32 conve
   return true;
 }
 
-// Returns the factor by which the surface's light is multiplied (16.16). PQ signals contain an absolute brightness, so
-// they are not scaled.
+// Returns the factor by which the surface is dimmed (16.16). It is applied to linear light, except for surfaces in the
+// panel's colour space, whose signals are not decoded. PQ signals contain an absolute brightness, so they are not
+// scaled.
 u32 LayerColours::output_scale(const HostSurface& surface) const {
   if (is_perceptually_quantized(surface)) return kFullBrightness;
   const float scale = dimming_factor() / surface.peak_to_white_ratio();

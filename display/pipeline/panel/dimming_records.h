@@ -22,7 +22,7 @@ struct HeadroomRecord {
     u32 surface;
   };
   u32 version;
-  s32 gain;        // factor by which the light of the layers is multiplied
+  s32 gain;        // factor by which the layers are dimmed
   s32 brightness;  // brightness of the panel, in nits
   Layer layers[kSwapLayerCount];
 };
