@@ -16,7 +16,8 @@
 //
 // A swap with layers that are not ready delays all later swaps without a time limit, until the host calls swap_signal
 // or cancel_swap. Swaps that wait while the display is switched off or on are not displayed. The same applies to swaps
-// that wait until an external display is connected and has a mode. After it was switched on, the display is black until
+// that wait until an external display is connected and has a mode. The end of a swap that was submitted while the
+// display was off is only reported when the display is switched on. After it was switched on, the display is black until
 // the host submits its layers again; a background colour alone does not light the panel. In always-on mode, disabling
 // the display does not end swaps with a presentation time: they wait until the display is enabled again.
 //
