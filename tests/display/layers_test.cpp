@@ -284,6 +284,8 @@ TEST_F(Layers, AreBlendedInLinearLight) {
   EXPECT_LE(distance(half.at(30, 30), 0xBCBCBC), 1);
   EXPECT_EQ(half.at(19, 30), 0u);
   EXPECT_EQ(half.at(64, 10), kBackground);
+  const soc::Picture multiplied = over(filled({0.7373f, 0.7373f, 0.7373f, 0.5}, 0));
+  EXPECT_LE(distance(multiplied.at(30, 30), 0xBCBCBC), 1);
   EXPECT_EQ(over(filled({1, 1, 1}, 0)).at(30, 30), 0xFF'FFFFu);
   EXPECT_EQ(over(clear).at(30, 30), 0u);
   EXPECT_EQ(over(filled({1, 1, 1, 0}, 1)).at(30, 30), 0u);
