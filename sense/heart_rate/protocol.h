@@ -4,6 +4,16 @@
 // A mode begins some frames after its request, with report 0x43. When kContinuousMode begins, the device resets the
 // host's activity data (0x88 and 0x8D) and verdicts (0x9A, 0x9C and 0x9E), so the host has to send these after that
 // report.
+//
+// In kContinuousMode, the device can also watch for unusual heart rates of a resting wearer:
+//
+// 1. The host enables this with 0x82 {1} for rates above a threshold (0x87), or with 0x94 {1} for rates below one (the
+//    first value of 0x95), and allows checks with 0x98 {1}.
+// 2. If such rates were repeated for at least eight of the latest ten minutes, the device measures for a minute as a
+//    check. Reports 0x92 and 0x93 mark the check's start and end, and 0x9B contains the light.
+// 3. The host determines the heart rate from this light, and sends it within a minute after 0x93: 0x9C {u8 heart rate,
+//    u64 time}, with the time in the unit of HeartRateReport::time.
+// 4. The device compares this heart rate with the earlier ones, and sends report 0x94 if they match.
 #pragma once
 #include "common/types.h"
 
@@ -27,6 +37,7 @@ struct HeartRateReport {
   // `valid` can be 0 for up to a minute although the wearer rests. This happens if the most reliable heart rate of a
   // five-minute period comes from the end of the period, for example because the wearer has just sat down: the next
   // valid one comes at least 62 seconds after it. `confidence` shows whether `heart_rate` is reliable meanwhile.
+  // In the second generation, rates above 130 are often not valid in the first five minutes of the measurement.
   u8 best, valid;
   u8 confidence;    // 0 to 255
   u32 flags;        // ArbiterResult::Flags
