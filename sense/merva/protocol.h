@@ -28,7 +28,7 @@ struct MervaTurnReport {
   merva_report_header header;
   // Steps since the previous report. After a rest, the first four steps are lost, and after a change of direction up to
   // nine, so that a trembling finger has no effect. The host can choose another number (0x41) or report all steps
-  // (0x40).
+  // (0x40). Steps while the crown is pressed are not counted.
   //
   // The sensor's frame rate follows the crown's speed. If the host selects a fixed rate (0x02) that is too low for the
   // speed, steps are lost or even counted backwards: with the lowest rate, at more than 5 turns a second.
