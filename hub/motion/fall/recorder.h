@@ -72,6 +72,8 @@ struct [[gnu::packed]] AttitudeRecording {
   float attitude[4];  // x, y, z, w
   u64 time;
 };
+// The pressure is measured 240 times a second, and only the last 360 samples are stored. The recording therefore begins
+// 1.5 s before the impact is detected.
 struct [[gnu::packed]] PressureRecording {
   u8 code = 43;
   u8 unused[3]{};
