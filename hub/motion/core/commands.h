@@ -109,7 +109,8 @@ struct [[gnu::packed]] Configuration {
   u8 on_body_detection;
   u8 sticky_mode, unused1, mode;
   s8 log_level = -1;  // -1: no log
-  // In seconds; 0xFFFF: never estimates the gyroscope's bias proactively.
+  // Seconds between two proactive estimations of the gyroscope's bias, and before the first one after the chip's start.
+  // 0xFFFF: never.
   u16 proactive_estimation_pause = 900;
   u8 unused2[12];
   u8 gyro_bias_is_fixed, ignores_dynamic_bias, has_steady_optics;
