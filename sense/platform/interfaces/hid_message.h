@@ -8,6 +8,8 @@
 //
 // kFerrane, kTelurix and kVandrel are started together with kOptical. The second generation refuses their modes with
 // IoStatus::not_ready until then. Later, a device refuses a mode in this way while a previous request still waits.
+// kKelsund of the first generation answers IoStatus::unsupported instead: before its start, and while a measurement
+// starts or ends. The host has to repeat the request, also to end a measurement that has just begun.
 //
 // While the host sleeps, all measurements continue, and their reports wait for the host. If there is no more room, new
 // reports are lost, except the latest one about each state.
