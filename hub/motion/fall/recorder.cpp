@@ -60,8 +60,8 @@ void FallRecorder::add(const GyroscopeSample& entry) {
   rotations_.push(entry);
 }
 
-// Stores the latest pressure samples, at most those of the last twenty seconds. While an impact is being recorded, sends
-// them and all new samples.
+// Stores the latest pressure samples, at most those of the last twenty seconds. While an impact is being recorded,
+// sends them and all new samples.
 void FallRecorder::add(const PressureSample& entry) {
   constexpr u64 kStored = 20 * kSecond, kMaxGapTime = 6'553'500;
   const auto oldest = [this] {
