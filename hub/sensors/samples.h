@@ -67,6 +67,7 @@ struct HMX_wake_report {
   u8 id = 1, value = 1;
 };
 
+// The temperatures are older than their times, like those of HMX_temperature_sample.
 struct [[gnu::packed]] HMX_temperature_batch {
   struct [[gnu::packed]] Entry {
     u32 time;  // in ticks since the first entry

@@ -3,6 +3,10 @@
 // even while the host sleeps. A host that needs no device motion during its sleep should set it to 0 before. After
 // that, "devmotion" still keeps the gyroscope on for ten seconds.
 //
+// While the host is awake, the core processes each sample as soon as it is measured, because a report combines the
+// newest samples of all sensors. At any interval, "devmotion" therefore wakes the core 300 times a second, and
+// "devmotion6" 200 times.
+//
 // The user acceleration is that of the accelerometer's filtered samples, so it lags behind the attitude (kFilterEnabled
 // in hub/sensors/properties.h). Like those samples, it is opposite to the acceleration of the device's movement.
 #pragma once
@@ -14,7 +18,7 @@ enum DeviceMotionFlag : u16 {  // the first eight flags are events since the las
   kCorrectedByGravity = 1 << 2,
   kCorrectedByCompass = 1 << 3,
   kBiasWasUpdated = 1 << 4,
-  kCorrectedByCourse = 1 << 5,
+  kCorrectedByCourse = 1 << 5,  // never set by this image, like kUsesCourse
   kCorrectedByLocation = 1 << 6,
   // Without this flag, attitude, rotation rate and user acceleration are not valid. It is never set unless the host has
   // sent GyroBiasFit (gyro_protocol.h).

@@ -11,10 +11,13 @@ struct [[gnu::packed]] RequestFilteredAltitude {
   u8 only_if_others_do;
 };
 
+// Starts or stops the detection of rides in a ski lift and of descents. It ends with its first report
+// (ShortReport::kSki), which wakes the host. The arrival of the lift is reported about 20 seconds late, and nothing is
+// reported in the first 46 seconds.
 struct [[gnu::packed]] TrackSkier {
   static constexpr u8 kCommandCode = 26;
   u8 code = kCommandCode;
-  u8 wish;
+  u8 wish;  // a QVRSkiElevationRateTracker::Mode (ski_tracker.h)
 };
 
 struct [[gnu::packed]] ClimbReport {
@@ -26,6 +29,7 @@ struct [[gnu::packed]] ClimbReport {
   u32 climbed;
 };
 
+// Sent without a request, up to three times a second, while the host is awake and the barometer measures.
 struct [[gnu::packed]] HeightReport {
   u8 code = 52;
   float pressure;
