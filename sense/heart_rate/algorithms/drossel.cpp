@@ -29,7 +29,7 @@ enum DrosselReportRowFlags : u32 {
 #pragma pack(push, 1)
 struct DrosselReportRow {
   u32 flags;
-  // In the second generation, `lower` is a reference that is measured without an LED, so its `light` is 0.
+  // `lower` is a reference that is measured without an LED, so its `light` is 0.
   struct {
     float light[2], dark[2];
   } upper, lower;

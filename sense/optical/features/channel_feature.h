@@ -13,6 +13,7 @@ struct ChannelFeatures {
   u32 enabled, running;  // a bit for each enabled mode, and for each running algorithm
   u8 mark;               // see OpticalSample::mark
   u16 rate, current;
+  // `light` has a bit for each LED. It has no room for all LEDs, so it is 0 for some of them.
   u8 photodiodes, light, gain;
   s32 motion;  // largest variance of the acceleration's axes, in 1/2^24 g^2
   // Means over the window, of two members of OpticalSample: of `value - second_value`, and of `second_value`.

@@ -6,8 +6,9 @@
 // 3. starts the device (kStartDevice), and waits for its DeviceStateChange, which most devices send only once,
 // 4. selects the device's mode (kDeviceModeReportId), if it has modes. Mode 0 ends the measurement.
 //
-// kFerrane, kTelurix and kVandrel are started together with kOptical. The second generation refuses their modes with
-// IoStatus::not_ready until then. Later, a device refuses a mode in this way while a previous request still waits.
+// kFerrane, kTelurix and kVandrel are started together with kOptical. Until then, the second generation refuses their
+// modes with IoStatus::not_ready. The first generation accepts one mode of each device, and begins it after the start.
+// A device also refuses a mode with IoStatus::not_ready while a previous request still waits.
 // kKelsund of the first generation answers IoStatus::unsupported instead: before its start, and while a measurement
 // starts or ends. The host has to repeat the request, also to end a measurement that has just begun.
 //

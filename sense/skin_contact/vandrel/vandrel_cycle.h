@@ -16,8 +16,8 @@ struct VandrelSample {
 };
 
 #pragma pack(push, 1)
-// The light values are in 1/256 of a sample's unit. Except for `plain_dark`, they are results of
-// VandrelSample::dark_minus_lit().
+// The host receives 64 rows per second. The light values are in 1/256 of a sample's unit. Except for `plain_dark`, they
+// are results of VandrelSample::dark_minus_lit().
 struct VandrelMeasurementRow {
   enum Flags : u32 {
     kFirstRow = 0x2,
