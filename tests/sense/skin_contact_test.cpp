@@ -10,6 +10,7 @@
 #include "host/sense/touches.h"
 #include "sense/skin_contact/contact/contact_detector.h"
 #include "sense/skin_contact/protocol.h"
+#include "sense/variants/first_generation/skin_contact/light_comparison.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -586,4 +587,43 @@ TEST_F(SkinContact, MeasuresAllEightLightsDespiteOtherMeasurements) {
   ASSERT_NE(last, host.reports.rend());
   for (u32 i = 0; i < 8; ++i)
     EXPECT_NE(last->bytes.at(kFirstSet + i / 4 * kSetSize + kCurrents + i % 4), 0) << "light " << i;
+}
+
+// The host sends how sensitive each photodiode is to each LED, and limits for the comparison of the reflected lights. If
+// two lights differ more than that, the watch is not on skin.
+TEST_F(SkinContact, EndsIfReflectedLightsDifferFromTheCalibration) {
+  constexpr u8 kLimits = 0xE0;
+  constexpr s32 kMaxRatio = 384;  // 1.5
+  struct [[gnu::packed]] {
+    u8 magic = 0xA5, version = 3;
+    u16 size = 728;
+    float sensitivities[13][4], brightness[13][8];
+    u8 reserved[100] = {};
+  } calibration;
+  static_assert(sizeof calibration == 728);
+  for (auto& led : calibration.sensitivities) std::ranges::fill(led, 1000.f);
+  for (auto& led : calibration.brightness) std::ranges::fill(led, 1.f);
+  const auto calibrate = [&] {
+    const u8* const bytes = reinterpret_cast<const u8*>(&calibration);
+    EXPECT_EQ(host.set_property(kFerrane, "cal-FrBC", Bytes(bytes, bytes + sizeof calibration)),
+              IoStatus::ok);
+  };
+  const struct {
+    s32 ratios[2] = {kMaxRatio, kMaxRatio};
+    s8 levels[4] = {};
+    s32 windows[4] = {1, 0, 1, 0};
+  } limits;
+  const u8* const bytes = reinterpret_cast<const u8*>(&limits);
+  set(kLimits, Bytes(bytes, bytes + sizeof limits));
+  calibrate();
+  set(0x00, {1});
+  machine.session.run_for(8 * soc::kSecond);
+  const Result worn{1, kNoReason};
+  EXPECT_EQ(results(), std::vector{worn});
+  calibration.sensitivities[9][3] = calibration.sensitivities[11][2] = 250;
+  calibrate();
+  machine.session.run_for(2 * soc::kSecond);
+  ASSERT_EQ(results().size(), 2u);
+  EXPECT_EQ(results()[1].is_on, 0);
+  EXPECT_EQ(results()[1].reason, ReflectedLightComparison::kLightsDiffer);
 }
