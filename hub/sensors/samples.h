@@ -52,7 +52,7 @@ struct [[gnu::packed]] HMX_light_sample {
 };
 static_assert(sizeof(HMX_light_sample) == 6);
 
-using HMX_adc_sample = u16;
+using HMX_adc_sample = s16;  // 32768 counts are 2048 mV at the converter's input
 
 enum HMX_orientation_report : u8 {  // the device's axis along which gravity acts
   kUnknownOrientation = 0,

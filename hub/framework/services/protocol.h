@@ -41,7 +41,8 @@ enum ServiceCommand : u32 {  // `type` in the packet header of a command; other 
   kGetProperty = 10,        // payload: u32 key
   kSetPropertyByName = 16,  // payload: u64 client, u32 length of the name, name, data
   kGetPropertyByName = 17,  // payload: u64 client, name
-  // A process of the host can read data from shared memory or from a ring instead of receiving reports.
+  // A process of the host can read the data of "accel" and "devmotion" from shared memory, and that of "accel" from a
+  // ring, instead of receiving reports. Other services refuse this.
   kOpenClient = 25,   // payload: HMXServiceClient::Request (client.h)
   kCloseClient = 26,  // payload: u64 client
 };

@@ -1,4 +1,7 @@
-// Properties and commands of the analog-to-digital converter's services, in addition to those of every sensor.
+// Properties and commands of the analog-to-digital converter's services. The host can use "batt-adc", which measures
+// the battery's current, and "disp-adc", which measures the display's current. Each of their reports contains an
+// HMX_adc_sample (samples.h). Only the internal services "adc", "batt-channel" and "disp-channel" also have the
+// properties of every sensor.
 #pragma once
 #include "common/types.h"
 
@@ -13,11 +16,13 @@ enum AdcProperty : u32 {
 enum AdcCommand : u32 {
   // Commands of "disp-adc"
   kAdcStartSampling = 32,
-  kAdcStopSampling = 33,  // returns DisplaySamples
+  // Returns the number of frames (u32), and for each frame its start in microseconds (u64) and the average of its
+  // samples (s16). An answer in a packet only contains the first 22 frames; for more, the host sends CommandBuffers.
+  kAdcStopSampling = 33,
   kAdcEnableClient = 34,
   kAdcDisableClient = 35,
   // Commands of "batt-adc"
-  kAdcStart = 34,  // u32 interval
+  kAdcStart = 34,  // u32 interval in microseconds
   kAdcStop = 35,
   // Command of "adc"
   kAdcReschedule = 36,
