@@ -5,6 +5,9 @@
 // host's activity data (0x88 and 0x8D) and verdicts (0x9A, 0x9C and 0x9E), so the host has to send these after that
 // report.
 //
+// When the wearer steps into strong sunlight, and some time after the end of the sunlight, the device adjusts its LEDs.
+// Each adjustment delays the next HeartRateReport by up to ten seconds.
+//
 // In kContinuousMode, the device can also watch for unusual heart rates of a resting wearer:
 //
 // 1. The host enables this with 0x82 {1} for rates above a threshold (0x87), or with 0x94 {1} for rates below one (the

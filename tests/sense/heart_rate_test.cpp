@@ -66,6 +66,18 @@ TEST_F(HeartRateTest, ContinuousMeasurementFindsTheHeartRate) {
   EXPECT_GT(last->confidence, 0.06);
 }
 
+// Under trees, sun and shade alternate. Gain control must not interrupt the measurement in each shadow.
+TEST_F(HeartRateTest, ContinuousMeasurementContinuesInBriefShade) {
+  machine.skin.daylight = 0.6;
+  set(kMode, {kContinuous});
+  machine.session.run_for(18 * soc::kSecond);
+  u32 results = 0;
+  host.on_report = [&](const host::SensingReport& report) { results += host::heart_rate(report).has_value(); };
+  machine.skin.daylight = soc::Skin{}.daylight;
+  machine.session.run_for(16 * soc::kSecond);
+  EXPECT_GE(results, 3u) << "one every five seconds";
+}
+
 // Movements shift the tissue under the watch, which changes the light: less than the pulse during a walk, but more during
 // a run. The limits for the mean errors are those that the trained network achieves.
 TEST_F(HeartRateTest, ContinuousMeasurementFollowsAWalkAndARun) {

@@ -1,11 +1,13 @@
 #include "sense/optical/gain_control/gain_control.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "kernel/crash.h"
 #include "sense/optical/arbiter.h"
 #include "sense/optical/gain_control/arbitration.h"
 #include "sense/optical/gain_control/channel.h"
+#include "sense/optical/gain_control/checks.h"
 #include "sense/optical/gain_control/common_rate_selector.h"
 #include "sense/optical/gain_control/generation.h"
 #include "sense/optical/gain_control/model.h"
@@ -83,29 +85,48 @@ void reset_slot(u32 measurement, const AgcSamples& samples) {
       hw_arbiter_set_gain(measurement, samples.codes[i] % 4u, kDefaultGain);
 }
 
+// Returns whether the LED's light exceeds the noise so far that even a weak pulse is clear. Algorithms that do not
+// measure the pulse have no limit for the noise. For them, the result is false.
+bool is_pulse_clear(const AgcChannel& channel) {
+  constexpr float kEnough = 0.25f;  // share of the quality that gain control tries to reach
+  for (u32 i = 0; i < AgcChannel::kPhotodiodeCount; ++i) {
+    if (!channel.is_photodiode_tuned(i)) continue;
+    const auto scaled = [gain = agc_gain_from_code(channel.gains[i])](float value) {
+      return hw_arbiter_scale_adc(static_cast<s32>(value), gain, 1);
+    };
+    const auto [dark, light] = channel.averages[i];
+    float quality;
+    te_quolla_get_pd_sum_bf(channel, i, channel.rate_class, channel.gains[i], &quality, scaled(light),
+                            scaled(dark));
+    if (quality < kEnough || std::isinf(noise_limit(channel.settings[i], channel.rate_class))) return false;
+  }
+  return true;
+}
+
 // In strong daylight, gain control selects low gains that do not suit normal light, but nothing saturates then. So this
 // notices when the daylight at a measurement has become much weaker since the latest adjustment.
 struct StrongLight {
   float strongest = 0;  // the most daylight since the latest adjustment
-  u32 weak_seconds = 0;
+  u32 weak_time = 0;    // in the unit of `AgcChannel::time`
 
-  // Must be called for each frame; compares the daylight once a second. Returns whether it was strong, but has been weak
-  // for some seconds.
+  // Must be called for each frame. Returns whether the daylight was strong, but has been weak for some time. Each
+  // adjustment interrupts the heart rate. While the pulse is clear, short stays in the shade therefore do not count.
   bool has_ended(const AgcChannel& channel, const OpticalSample& sample) {
-    constexpr u32 kSeconds = 5, kSecond = 256;  // `kSecond` is in the unit of `channel.time`
+    constexpr u32 kSecond = 256;
+    constexpr u32 kInterval = kSecond / 4;  // short enough to notice the sunlight in each swing of the arm
     constexpr AgcSettings kUsual = agc_tuned_settings(0, 0, 0);
     constexpr float kStrong =  // more daylight than the highest gain allows
         static_cast<float>(kUsual.dark_limit) / 100 * kPhotodiodeRange / agc_gain_from_code(kUsual.max_gain);
     if (channel.state == kAgcAveraging || !channel.tuned) *this = {};
     const bool measures_daylight = optical_meas_type_active(sample.type);  // false if the LED's light is modulated
-    if (channel.state != kAgcSettled || channel.time % kSecond || !measures_daylight) return false;
+    if (channel.state != kAgcSettled || channel.time % kInterval || !measures_daylight) return false;
     float daylight = 0;
     for (u32 i = 0; i < AgcChannel::kPhotodiodeCount; ++i)
       if (channel.is_photodiode_tuned(i))
         daylight = std::max(daylight, channel.averages[i].dark / agc_gain_from_code(channel.gains[i]));
     strongest = std::max(strongest, daylight);
-    weak_seconds = strongest > kStrong && daylight < strongest / 2 ? weak_seconds + 1 : 0;
-    return weak_seconds > kSeconds;
+    weak_time = strongest > kStrong && daylight < strongest / 2 ? weak_time + kInterval : 0;
+    return weak_time > 30 * kSecond || (weak_time > 5 * kSecond && !is_pulse_clear(channel));
   }
 };
 StrongLight strong_lights[kAgcMeasurementCount];

@@ -171,7 +171,7 @@ TEST(GainControl, AdjustsAgainAfterStrongLight) {
   constexpr double kNormalLight = 0.02;
   Skin case_{0.1, kNormalLight};
   skin = &case_;
-  const auto measure_for = [&](u32 seconds) {
+  const auto measure_for = [&](double seconds) {
     for (u32 i = 0; i < seconds * case_.rate; ++i) {
       const OpticalSample sample = case_.measure();
       agc_step({&sample, 1}, {&kCode, 1}, 0);
@@ -180,14 +180,56 @@ TEST(GainControl, AdjustsAgainAfterStrongLight) {
   agc_client_enable(kAgcTachogramClient, 1);
   measure_for(2);
   const u8 current = case_.current, gain = case_.gain;
-  case_.daylight = 1;
-  measure_for(4);
-  EXPECT_NE(case_.gain, gain);
-  case_.daylight = kNormalLight;
-  measure_for(10);
-  EXPECT_EQ(case_.current, current);
-  EXPECT_EQ(case_.gain, gain);
+  for (const double seconds : {4.0, 1.5}) {  // after the shorter time, the adjustment to the light has just ended
+    SCOPED_TRACE(seconds);
+    case_.daylight = 1;
+    measure_for(seconds);
+    EXPECT_NE(case_.gain, gain);
+    case_.daylight = kNormalLight;
+    measure_for(10);
+    EXPECT_EQ(case_.current, current);
+    EXPECT_EQ(case_.gain, gain);
+  }
   agc_client_enable(kAgcTachogramClient, 0);
+}
+
+// Each adjustment interrupts the heart rate, so a walk under trees must not cause one in each shadow. With a swinging arm,
+// the shadows are much shorter.
+TEST(GainControl, IgnoresBriefShadeWhileThePulseIsClear) {
+  constexpr u16 kCodes[] = {sample_code(23, 0), sample_code(23, 2)};
+  constexpr double kSunlight = 0.6, kShade = 0.02, kSwings = 0.95;  // swings per second
+  for (const double reflectance : {0.5, 0.08}) {
+    SCOPED_TRACE(reflectance);
+    Skin case_{reflectance, kSunlight, 8};
+    skin = &case_;
+    const auto measure_for = [&](u32 seconds, const auto& daylight) {
+      for (u32 i = 0; i < seconds * case_.rate; ++i) {
+        case_.daylight = daylight(i / 8.);
+        const OpticalSample sample = case_.measure();
+        agc_step(std::array{sample, sample}, kCodes, 0);
+      }
+    };
+    const auto sunlight = [](double) { return kSunlight; };
+    const auto shade = [](double) { return kShade; };
+    const auto swinging = [&](double time) {
+      return std::max(kSunlight * std::sin(2 * std::numbers::pi * kSwings * time), kShade);
+    };
+    agc_client_enable(kAgcContinuousHeartRateClient, 1);
+    measure_for(10, sunlight);
+    const u8 gain = case_.gain;
+    reports = 0;
+    measure_for(60, swinging);
+    EXPECT_EQ(reports, 0u);
+    for (u32 i = 0; i < 3; ++i) {
+      measure_for(20, shade);
+      measure_for(10, sunlight);
+    }
+    EXPECT_EQ(reports, 0u);
+    measure_for(40, shade);
+    EXPECT_EQ(reports, 1u);
+    EXPECT_GT(agc_gain_from_code(case_.gain), agc_gain_from_code(gain));
+    agc_client_enable(kAgcContinuousHeartRateClient, 0);
+  }
 }
 
 // While the arm swings, sunlight saturates the photodiodes during a part of each swing, but never for a whole second.
