@@ -19,6 +19,9 @@
 // glass for more than eleven seconds.
 //
 // The device only reports touches after its DeviceStateChange, one second after the host has started it.
+//
+// When a finger has left the glass, a report contains its contact with the phase `lifted`. The next report can contain
+// the contact once more, with the phase `none`.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
