@@ -11,7 +11,9 @@
 // processor does not report the smallest changes of the light either. If the light falls in several steps, the display
 // can therefore stay up to nine times as bright as its curve demands: at 500 instead of 59 nits if the light falls from
 // 5000 to 720 and then to 340 lux, or at 145 instead of 17 nits if it falls from 1074 to 135 and then to 33 lux. To
-// avoid this, send kLTQCommandHostALSSample with `is_forced`, which always adjusts the brightness.
+// avoid this, send kLTQCommandHostALSSample with `is_forced`, which always adjusts the brightness. Send it only once
+// after the light has changed, because each such sample starts the adjustment again. If there is one every 200 ms, an
+// adjustment that usually takes one second lasts more than five seconds.
 //
 // A change to a darker brightness can take five seconds. It has 10 to 60 steps a second, and each step wakes the
 // coprocessor two to four times, even if the display is off. kLTQCommandAOTState with 0 avoids this.
@@ -48,7 +50,7 @@ struct CurveRecord {
 static_assert(sizeof(CurveRecord) == 56);
 
 struct [[gnu::packed]] HostLightSample {
-  s32 lux;  // ambient light in lux, with 16 fractional bits
+  s32 lux;  // ambient light in lux, with 16 fractional bits; at most 32767 lux, also in sunlight
   u8 is_forced;
 };
 

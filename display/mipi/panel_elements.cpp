@@ -17,7 +17,7 @@ TimingRecord timing_record(const DisplayTiming& timing) {
              .back_porch = timing.back_porch,
              .front_porch = timing.front_porch};
   columns.total = total(columns);
-  columns.rate = (timing.pixel_clock / columns.total) << 16;  // lines per second, with 16 fractional bits
+  columns.rate = (timing.pixel_clock / columns.total) << 16;  // lines per second; see TimingAxis::rate
   rows = {.active = timing.rows,
           .sync_width = timing.rows_sync,
           .back_porch = timing.rows_back_porch,

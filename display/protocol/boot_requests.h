@@ -130,13 +130,14 @@ struct BootPipeBlockHeader {
 } __attribute__((packed));
 static_assert(sizeof(BootPipeBlockHeader) == 276);
 
+// The built-in panel gives no access to its registers, so these requests always fail.
 struct BootPanelRegister {
   u32 unused, operation;  // `operation`: 0 reads, 1 writes; 2 and 3 do the same with a long address
   u16 address, high_address;
   u8 value;
 } __attribute__((packed));
 struct BootSwapTime {
-  u64 ticks;
+  u64 ticks;  // only used in the modes that GXVSwap::presentation_time requires
 };
 struct BootSwapEnd {
   u32 unused[3];

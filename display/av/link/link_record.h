@@ -7,7 +7,9 @@
 // Rates have 16 fractional bits.
 struct TimingAxis {
   u32 total, active, sync_width, back_porch, front_porch;
-  u32 rate;      // horizontal axis: line rate in kHz, vertical axis: frame rate in Hz
+  // Horizontal axis: line rate in kHz, vertical axis: frame rate in Hz. The line rate of the built-in panel is wrong,
+  // because it is in Hz and exceeds the range of this field.
+  u32 rate;
   u32 polarity;  // 1: the sync pulses are positive
   u32 pixel_repetition;
 };

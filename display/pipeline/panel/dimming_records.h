@@ -7,10 +7,11 @@ struct DimmingRampRecord {
   u32 version;
   // The smallest gain that is reached in steps is 1 / (1 + floor). If `floor` is 0, the gain changes in a single step.
   u32 floor;
-  // Number of steps in which the gain decreases from 1.0 to the smallest gain, and increases back.
+  // Number of steps in which the gain decreases from 1.0 to the smallest gain, and increases back. `steps_down` has no
+  // effect in this image, which always decreases the gain in a single step.
   u32 steps_down, steps_up;
   // Trend of the picture's brightness; only in version 2. If it is at least the limit of
-  // DimmingRamp::set_brightness_trend_limit(), the gain decreases in steps.
+  // DimmingRamp::set_brightness_trend_limit(), the gain decreases in steps. This image sets no limit.
   s32 trend;
 };
 static_assert(sizeof(DimmingRampRecord) == 20);
