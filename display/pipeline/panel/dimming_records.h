@@ -24,7 +24,7 @@ struct HeadroomRecord {
   };
   u32 version;
   s32 gain;        // factor by which the layers are dimmed
-  s32 brightness;  // brightness of the panel, in nits
+  s32 brightness;  // brightness of the panel in nits, as a 16.16 number; 1 nit until the host has set a brightness
   Layer layers[kSwapLayerCount];
 };
 static_assert(sizeof(HeadroomRecord) == 60);
