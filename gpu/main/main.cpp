@@ -12,6 +12,7 @@
 #include "gpu/scheduling/time_slices.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/data_master.h"
+#include "gpu/work/state.h"
 #include "kernel/core/interrupts.h"
 #include "kernel/core/wait.h"
 #include "kernel/exceptions/exception.h"
@@ -80,6 +81,7 @@ void create_threads() {
   kpqHALInit();
   kpqInterruptSetup();
   kpqUsageTimersInit();
+  clear_data_master_states();  // the host may have restarted the firmware during some work
   kpqDataMasterOpsInit();
   kpqSchedulerStart();
   kpqTimeSliceReset(true);

@@ -51,6 +51,8 @@ void recover_if_needed(GpuRecoveryRecord& info, u32 events) {
 
 void kpqRecoveryThread(void*) {
   GpuRecoveryRecord& info = *kpqShared.recovery;
+  info.host_requested = 0;  // discards a request from before the firmware was restarted
+  set_recovery_state(GpuRecoveryRecord::kNone);
   for (;;) {
     const u32 events = wait_for_events(kpqRecovery);
     if (events & kGpuFault)

@@ -86,11 +86,6 @@ void wait_for_host(bool host_requested) {
   host.host_is_done = 0;
 }
 
-void reset_progress_states() {
-  for (DataMaster* const master : kpqDataMasters)
-    for (GpuQueueProgress& queue : master->progress()) queue = {};
-}
-
 void log_unimplemented_wait() {
   static bool has_logged;
   if (has_logged) return;
@@ -120,15 +115,12 @@ void restart_gpu() {
   kpqUsageTimersResume();
 }
 
-void clear_data_master_instances() {
+void mark_all_work_lost() {
   for (DataMaster* const master : kpqDataMasters)
     for (u32 i = 0; i < kGpuInstanceCounts[master->number]; ++i) {
       master->instances[i].entry = nullptr;  // the host may reuse the memory of the work
       if (master->is_running(i)) master->mark_work_lost(i);
     }
-  for (GpuVertexInstance& instance : kpqShared.vertex->instances) instance = {};
-  for (GpuPixelInstance& instance : kpqShared.pixel->instances) instance = {};
-  kpqShared.compute->instance = {};
 }
 
 // Discards all work after the host has given it up. The GPU stays off until new work arrives.
@@ -137,14 +129,14 @@ void discard_all_work() {
   finish_usage_measurement();
   if (kpqPerformanceState) power_off_gpu(*kpqShared.power, 0, true, true);
   kpqShared.power->transition = GpuPowerRecord::kOffUntilNeeded;
-  clear_data_master_instances();
+  mark_all_work_lost();
+  clear_data_master_states();
   unregister_all_buffers();
   stop_counting_gpu_times();
   kpqStateArea->reset_work = 1;
   kpqDataMasterOpsInit();
   for (DataMaster* const master : kpqDataMasters) master->reset();
   kpqCommandLookupReset(1);
-  reset_progress_states();
 }
 
 void recover(GpuRecoveryRecord& info) {

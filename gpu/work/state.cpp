@@ -60,6 +60,19 @@ u32 kpqHighestQueueState(u32 data_master) {
   return highest;
 }
 
+void reset_progress_states() {
+  for (DataMaster* const master : kpqDataMasters)
+    for (GpuQueueProgress& queue : master->progress()) queue = {};
+}
+
+void clear_data_master_states() {
+  for (GpuVertexInstance& instance : kpqShared.vertex->instances) instance = {};
+  kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoRequest;
+  for (GpuPixelInstance& instance : kpqShared.pixel->instances) instance = {};
+  kpqShared.compute->instance = {};
+  reset_progress_states();
+}
+
 bool reset_progress_of_idle_masters() {
   bool has_cleared = false;
   for (DataMaster* const master : kpqDataMasters) {

@@ -18,6 +18,11 @@ bool kpqMayStartWork();    // whether the GPU stays on and needs no recovery
 bool kpqInstanceGroupActive(u32 data_master, u32 group);
 u32 kpqHighestQueueState(u32 data_master);  // returns a GpuQueueProgress::State
 
+void reset_progress_states();  // marks all queues as progressing
+// Clears what the host's memory contains about work on the GPU. There is no such work after the firmware's start, or
+// after the host has discarded all work.
+void clear_data_master_states();
+
 // Marks stalled queues as progressing if their data master has no work on the GPU any more: they need no recovery.
 bool reset_progress_of_idle_masters();  // returns whether it has marked any queue
 // If a hang is suspected, calls reset_progress_of_idle_masters(). If this clears any queue, makes the recovery thread

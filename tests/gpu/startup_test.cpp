@@ -99,6 +99,25 @@ TEST_F(GpuStart, FirstLogEntryContainsNoOldData) {
   EXPECT_EQ(banner->text, 0u);
 }
 
+// If the host starts the firmware again, its memory still describes the work of the previous start.
+TEST_F(GpuStart, IgnoresWorkThatWasRunningBeforeARestart) {
+  machine.enable_power_control();
+  GpuVertexMasterState& vertex = *machine.driver.vertex.record;
+  vertex.instances[0] = {.state = GpuVertexInstance::kRunning, .sub_state = GpuVertexInstance::kOutOfMemory};
+  vertex.partial_render = GpuPartialRenderAnswer::kRequested;
+  machine.driver.pixel->instances[1].kind = GpuPixelInstance::kWithGeometry;
+  machine.driver.compute->instance.state = GpuComputeInstance::kRunning;
+  machine.driver.compute->progress[0].state = GpuQueueProgress::kHung;
+  GpuRecoveryRecord& recovery = *machine.driver.recovery.record;
+  recovery = {.state = GpuRecoveryRecord::kInProgress, .host_requested = 1};
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  session.boot();
+  EXPECT_EQ(+recovery.state, +GpuRecoveryRecord::kNone);
+  EXPECT_EQ(+recovery.host_requested, 0u);
+  EXPECT_TRUE(machine.wait_for(queue.submit({.duration = 5 * soc::kMillisecond})));
+  EXPECT_EQ(machine.recoveries.count, 0u);
+}
+
 // Crash logs number the threads in the order of their creation, so this order must not change.
 TEST_F(GpuStart, CreatesItsThreadsInAFixedOrder) {
   session.boot();
