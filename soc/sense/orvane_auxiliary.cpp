@@ -60,15 +60,16 @@ void OrvaneAuxiliary::on_frame_measured() {
 }
 
 std::vector<u16> OrvaneAuxiliary::measure(bool) {
+  const Light light = this->light(1);
+  measured_value_ = sample_word(light.lit, light.dark);
   AuxSample samples[kAuxSampleCount] = {};
   if (measured_mode_ != kAuxStreaming) return words_of(bytes_of(samples));
-  const Light light = this->light(1);
   const bool is_empty = empty_frames && empty_frames--;
   for (AuxSample& sample : samples) {
     AuxTag tag;
     tag.is_valid = !is_empty;
     tag.is_last = is_last_ && &sample == &samples[kAuxSampleCount - 1];
-    sample.value = sample_word(light.lit, light.dark);
+    sample.value = measured_value_;
     sample.set_tag(tag);
   }
   if (is_last_) measured_mode_ = kAuxStopped;
@@ -80,7 +81,7 @@ std::vector<u16> OrvaneAuxiliary::port(u32 number) const {
   AuxSingleSampleTag tag;
   tag.is_valid = measured_mode_ == kAuxSingleMeasurement && !empty_frames;
   tag.is_last = is_last_;
-  return words_of(bytes_of(AuxSingleSample{sample_word(0.5, 0.25), tag.word}));
+  return words_of(bytes_of(AuxSingleSample{measured_value_, tag.word}));
 }
 
 }  // namespace soc

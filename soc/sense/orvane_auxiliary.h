@@ -21,8 +21,9 @@ class OrvaneAuxiliary : public FrontEndChip {
 
   u32 mode() const { return get(0, 0x10) & 3; }
 
-  u32 measured_mode_ = 0;  // mode of the latest frame
-  bool is_last_ = false;   // whether this is the last frame before the chip stops
+  u32 measured_mode_ = 0;   // mode of the latest frame
+  u64 measured_value_ = 0;  // light in the latest frame, in the format of AuxSample::value
+  bool is_last_ = false;    // whether this is the last frame before the chip stops
 };
 
 }  // namespace soc
