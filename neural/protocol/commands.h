@@ -136,6 +136,9 @@ enum NeuralProperty : u32 {
   kStopOrPause = 0xB0,  // 1 stops the image, 2 pauses the thread for ten seconds
   kEnginePower = 0xC0,
   kProgramLogLevel = 0x10A0,
+  // How the firmware prints the debug events of each completed call. 0: not at all, 1: by task, 2: by time, 3: the
+  // duration of each task, 4: task switches, 5: the call's total time. The formats 1 to 4 list all tasks only for
+  // programs that the host loads after setting the format. For other programs, they list the first and the last task.
   kDebugEventFormat = 0x10A1,
   kPrintTaskSwitches = 0x10A2,
   kSavesCalls = 0x10A3,
@@ -151,7 +154,7 @@ enum NeuralProperty : u32 {
   kAbortMode = 0x1201,
   kResetMode = 0x1202,
   kPrintTaskSwitchesAlias = 0x1203,  // the same as kPrintTaskSwitches
-  kReportEventsOfEachTask = 0x1301,
+  kReportEventsOfEachTask = 0x1301,  // 1: provides memory to list all events of calls with more than 64 tasks
   kReportPower = 0x1601,
   kTracePointTypes = 0x1602,
   kTraceFlushTime = 0x1603,
