@@ -18,6 +18,10 @@
 // transmission continues after the sleep, and kComplete counts the lost bytes, too. To avoid this, the host has to wait
 // until the device has received everything, or stop the stream, before it requests the sleep.
 //
+// A sleep also discards received bytes that are still in the FIFO, with the same exception. These can be bytes that
+// arrived long before, if there were fewer than FifoConfiguration::trigger. A kQuery immediately before the sleep moves
+// them to the buffer.
+//
 // Once configured, a FIFO receives data even while its endpoint has no buffers, so each recording begins with old data.
 // To discard them, the host sends kStop immediately before the first kEnqueue. Only the always-on shims discard old
 // data themselves.
@@ -241,7 +245,8 @@ struct RegisterTunable {
 static_assert(sizeof(RegisterTunable) == 24);
 
 // Durations in ticks, added up since the last reset; only `passes` and `sleeps` are counts. Entry 2n of `channels`
-// belongs to the receiving direction of channel n, entry 2n + 1 to the transmitting one.
+// belongs to the receiving direction of channel n, entry 2n + 1 to the transmitting one. The channels of all shims are
+// numbered consecutively, in the order of DeviceType. Unused channels before a shim's first device are counted as well.
 struct ShimStatistics {
   u64 elapsed;
   u64 busy;
