@@ -48,7 +48,7 @@ void Shim::connect(Direction direction, u32 number, Peripheral& peripheral) {
   Channel& channel = channels_[direction][number];
   channel.peripheral = &peripheral;
   channel.started = chip_.now();
-  channel.units = 0;
+  channel.units = channel.missed = 0;
   update_service_interrupt();
 }
 

@@ -76,6 +76,20 @@ TEST_P(Streams, ReceiveIntoAnyAddressAndLengthWithoutLoss) {
   EXPECT_EQ(received, first(peripheral.sent, received.size()));
 }
 
+TEST(Peripherals, CountOnlyGapsInTheirOwnStream) {
+  Machine machine;
+  soc::Peripheral first{.unit = 4, .rate = 48'000}, second = first;
+  auto& stream = machine.driver.endpoint(kMca0);
+  stream.configure(kFifo);
+  const Memory memory = machine.allocate({{0, 1000}});
+  for (soc::Peripheral* const peripheral : {&first, &second}) {
+    machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, *peripheral);
+    stream.wait(stream.enqueue(memory.buffer));
+    machine.session.run_for(10 * soc::kMillisecond);
+    EXPECT_EQ(peripheral->gaps, 0u);
+  }
+}
+
 TEST(AllStreams, WorkSimultaneouslyOnAllDevices) {
   const Devices devices = {{kSpi, 6},
                            {kUart, 9},
