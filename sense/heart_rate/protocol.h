@@ -14,6 +14,8 @@
 //    first value of 0x95), and allows checks with 0x98 {1}.
 // 2. If such rates were repeated for at least eight of the latest ten minutes, the device measures for a minute as a
 //    check. Reports 0x92 and 0x93 mark the check's start and end, and 0x9B contains the light.
+//    High rates of about twice a normal rate from these ten minutes do not count, since beats may have been counted
+//    twice. This can delay the check by up to ten minutes.
 // 3. The host determines the heart rate from this light, and sends it within a minute after 0x93: 0x9C {u8 heart rate,
 //    u64 time}, with the time in the unit of HeartRateReport::time.
 // 4. The device compares this heart rate with the earlier ones, and sends report 0x94 if they match.
