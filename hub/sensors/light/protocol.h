@@ -1,6 +1,9 @@
 // Properties of the light sensor "als". To receive its samples, the host first sends the calibration; without it, the
 // sensor reports nothing. The host then sets kReportInterval as a u16 in milliseconds. Values of another size are
 // ignored, except 0, which switches the sensor off.
+//
+// A raised wrist starts the sensor for a second if it is off. If the host sends the interval 0 within the first 0.1
+// seconds of this, the answer is IoStatus::error, but the sensor still stops at the end of the second.
 #pragma once
 #include "common/types.h"
 
