@@ -5,8 +5,9 @@
 // 3. adds a GpuWorkEntry with the new write index to the ring for the work's level and data master (rings.h),
 // 4. sends a GpuDoorbell of the type kWork (init_data.h).
 //
-// Before the host frees the records of a closed queue, it must wait until GpuChannelContext::channel is kUnbound. If
-// the queue's last commands are barriers, the host first has to add a GpuStampCommand behind them.
+// Before the host frees the records of a closed queue, it must wait until the queue's last stamp is written, and then
+// until GpuChannelContext::channel is kUnbound. If the queue's last commands are barriers, the host first has to add a
+// GpuStampCommand behind them.
 //
 // Only the GpuTimeSlice stays in use after that: the firmware still writes to it. Before the host frees it, it must
 // send a GpuReleaseTimeSliceCommand (device_control.h) and wait until GpuTimeSlice::slot is kNone.
@@ -29,9 +30,15 @@ static_assert(offsetof(GpuCommandRing, write) == 0x30 && offsetof(GpuCommandRing
               sizeof(GpuCommandRing) == 0x54);
 
 // The GPU time that a context has used. Contexts with the same group identifier share one budget.
+//
+// The firmware divides the GPU's time among all groups that have a time slice, even if they are idle. Smaller budgets
+// let contexts of the same priority level interrupt each other more often. So the host should also send a
+// GpuReleaseTimeSliceCommand for a queue that stays open, but is not used for a long time. The queue gets a new time
+// slice with its next work.
 struct [[gnu::packed]] GpuTimeSlice {
   static constexpr u8 kNone = 0xFF;
-  // After so many scheduler passes, an idle context loses its time slice.
+  // After so many scheduler passes, an idle context loses its time slice if `is_new` is still 1. Otherwise, it keeps
+  // the time slice until the host releases it, or another context needs its place.
   static constexpr s8 kMaxIdleSchedulerPasses = 4;
 
   u8 group;  // kNone until the scheduler has registered it

@@ -67,7 +67,10 @@ static_assert(sizeof(GpuSetCounterBuffersCommand) == 0x30);
 struct [[gnu::packed]] GpuPartialRenderAnswer {
   enum Answer : u32 { kNoRequest, kRequested, kResume, kRender };
 
-  u32 kind, is_granted;
+  u32 kind;
+  // 1: the host has added memory to the buffer, and the vertex work continues. If there is no new memory, the firmware
+  // soon sends the next request. 0: the firmware does a partial render to free memory.
+  u32 is_granted;
   Padding<0x8, 0xC> gap_8;
   s32 translation_context;
   u32 tag, instance;

@@ -80,7 +80,8 @@ constexpr u32 kGpuMemoryMapRingEntryCount = 256;
 // split work that takes longer than a frame, or give it a less urgent level, so that other work can stop it.
 //
 // If `host_requested` is 0, all work continues, except the work that was on the GPU. That work is lost, but its stamps
-// are written as if it were done: the host must read GpuStateArea::in_flight to find it.
+// are written as if it were done: the host must read GpuStateArea::in_flight to find it. Pixel work whose vertex work
+// is lost does not run either. Its stamp is written, too, but `in_flight` does not contain it.
 struct GpuMemoryMapRequests {
   GpuPointer<GpuMemoryMapRing> ring;
   GpuPointer<GpuMemoryMapping> entries;

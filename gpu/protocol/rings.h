@@ -1,7 +1,7 @@
 // The rings between host and firmware, and the records in them. Commands for the data masters are in commands.h.
 //
-// If the ring of GpuMessages is full, the firmware waits until the host has read entries, without a time limit. The
-// other rings to the host lose new entries instead.
+// If the ring of GpuMessages is full, the firmware waits until the host has read entries, without a time limit.
+// Meanwhile, its core is busy and takes no new work. The other rings to the host lose new entries instead.
 #pragma once
 #include "gpu/protocol/layout.h"
 
