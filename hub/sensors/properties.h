@@ -14,7 +14,8 @@ enum SensorProperty : u32 {
   kModel = 16,
   kChipId = 17,
   kChipVersion = 18,  // text; property 19 returns the same
-  // Maximum delay of a client's samples. 0: the limits of the other clients apply, which can exceed a second.
+  // Maximum delay of a client's samples. 0: the limits of the other clients apply, which can exceed a second. Samples
+  // for the host can be up to 80 ms later, because the core fetches the samples of all sensors together.
   kLatency = 22,
   kUnusedProperty = 25,
   kSupportedRates = 33,  // table of rates in hertz
@@ -22,7 +23,7 @@ enum SensorProperty : u32 {
   // filtered sample shows the acceleration 4 or 11 ms before the sample's time; see kSteepFilter in kinds/accel.h.
   // After the accelerometer was switched on, filtered samples are up to 9 % too large for about 15 ms.
   // The filter only runs at 800 samples a second. If the accelerometer was slower, and another client needs this rate,
-  // the host's samples of the next 10 or 20 ms are missing.
+  // the host's samples of the next 10 to 35 ms are missing.
   kFilterEnabled = 34,
   kIntervalCapped = 35,
   kDeliversWhenDue = 36,
