@@ -1,5 +1,7 @@
 // Converts the blocks of memory that the host provides for a parameter buffer into the list of pages that the GPU's
 // buffer manager needs.
+#include <algorithm>
+
 #include "gpu/buffers/buffer_manager.h"
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/hardware/gpu_memory.h"
@@ -28,8 +30,10 @@ class PageList {
     const u32 end = ring ? ring->write : count_;
     u32 index = buffer_.blocks_taken, pages = 0;
     if (!list_ || !blocks_ || end >= count_ || index >= count_) return 0;
+    // The list also needs an entry for each page that the GPU has taken, since the GPU returns these pages to it.
+    const u64 used_entries = std::max(first_entry, +buffer_.pages);
     while (index != end) {
-      const u64 listed = u64{first_entry} + pages + pages_per_block();
+      const u64 listed = used_entries + pages + pages_per_block();
       if (listed * sizeof(u32) > size_) break;
       pages += add(blocks_.as<GpuParameterBufferBlock>()[index], first_entry + pages);
       index = (index + 1) % count_;
@@ -67,6 +71,7 @@ void kpqParameterBufferRebuild(GpuParameterBuffer& buffer, u32 first_block, u32 
   if (assign_slot(buffer)) save_buffer_slot_state(buffer);
   if (first_block != buffer.blocks) buffer.first_block = first_block;
   buffer.blocks_taken = buffer.first_block;
+  buffer.pages = 0;
   buffer.pages = PageList(buffer, context).append_blocks(0);
   buffer.next_taken = 0;
   buffer.next_returned = 0;

@@ -65,6 +65,15 @@ TEST_F(GpuBuffers, CanGrowWhilePixelWorkEnds) {
   }
 }
 
+// Otherwise, the GPU would return pages to entries behind the end of the list.
+TEST_F(GpuBuffers, GetOnlyPagesForWhichTheListHasSpace) {
+  constexpr u32 kEntries = 40;
+  buffer.record->page_list_size = kEntries * sizeof(u32);
+  machine.session.boot();
+  ASSERT_TRUE(wait_for(draw(60).pixels));
+  EXPECT_LE(buffer.record->pages, kEntries);
+}
+
 TEST_F(GpuBuffers, CausePartialRendersIfTooSmall) {
   machine.session.boot();
   const Frame frame = draw(150);
