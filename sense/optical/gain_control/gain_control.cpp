@@ -87,7 +87,8 @@ void reset_slot(u32 measurement, const AgcSamples& samples) {
 
 // Returns whether the LED's light exceeds the noise so far that even a weak pulse is clear. Algorithms that do not
 // measure the pulse have no limit for the noise. For them, the result is false.
-bool is_pulse_clear(const AgcChannel& channel) {
+// Not inlined: otherwise, agc_step() would save more registers for each frame.
+[[gnu::noinline]] bool is_pulse_clear(const AgcChannel& channel) {
   constexpr float kEnough = 0.25f;  // share of the quality that gain control tries to reach
   for (u32 i = 0; i < AgcChannel::kPhotodiodeCount; ++i) {
     if (!channel.is_photodiode_tuned(i)) continue;

@@ -193,8 +193,8 @@ TEST(GainControl, AdjustsAgainAfterStrongLight) {
   agc_client_enable(kAgcTachogramClient, 0);
 }
 
-// Each adjustment interrupts the heart rate, so a walk under trees must not cause one in each shadow. With a swinging arm,
-// the shadows are much shorter.
+// Each adjustment interrupts the heart rate, so a walk under trees must not cause one in each shadow. With a swinging
+// arm, the shadows are much shorter.
 TEST(GainControl, IgnoresBriefShadeWhileThePulseIsClear) {
   constexpr u16 kCodes[] = {sample_code(23, 0), sample_code(23, 2)};
   constexpr double kSunlight = 0.6, kShade = 0.02, kSwings = 0.95;  // swings per second
