@@ -6,6 +6,10 @@
 //
 //   - To record sound, the host requests the state 'runn' of the chain 'lpai'. Each report (kAudioReportType) contains
 //     an AudioStreamPosition, an AudioPacket and samples, which are s16 values at 16 kHz.
+//     While the host sleeps, the recording continues, but only its last second is kept. The host gets it in the first
+//     report after it wakes. This report has the same type, but no AudioPacket: the samples follow the
+//     AudioStreamPosition, so the value at the place of AudioPacket::length does not match the report's size. After a
+//     short sleep, the report repeats samples that the host already has; see AudioStreamPosition::position.
 //   - To play haptic feedback, the host first connects the system management controller
 //     (hub/links/system_controller/protocol.h), and loads the audio processor's firmware (property 200 of the node
 //     'lpfw') and waveforms (kLoadAssetProperty of the node 'bhap'). It then requests the state 'pwrd' of the chain

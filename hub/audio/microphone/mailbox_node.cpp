@@ -16,7 +16,7 @@ class MailboxNode final : public AudioNode {
  public:
   u32 outputFramesAvailable() override { return max_write_size_ / input_format().frame_size(); }
 
-  // A host that has just woken gets all samples that it has missed.
+  // Sends the stored samples to a host that has just woken. They contain at most the last second that it has missed.
   void host_power_changed(bool is_awake) override {
     if (is_awake) send_history(sendHostReport);
   }
