@@ -172,9 +172,11 @@ struct FifoConfiguration {
   // The shim interrupts when the FIFO has received about `trigger` bytes from the device, or has room for as many. The
   // firmware fills the FIFO of a transmitting device with up to about `limit` bytes. Neither may exceed `size`, and
   // `limit` must not be 0.
-  // If a transmitting device takes several bytes at a time, an incomplete unit can stay in the FIFO until the firmware
-  // adds further bytes. So `trigger` must be less than `size` by at least one unit; otherwise, the transfer can stop
-  // because the FIFO never has enough room for an interrupt.
+  // Many devices transfer several bytes at a time, for example a sample of each channel. For them, `trigger` must be less
+  // than `size` by at least one such unit, and `limit` must not be less than a unit. Otherwise, the transfer can stop:
+  // - The FIFO of a transmitting device may keep an incomplete unit, and then never have enough room for an interrupt.
+  // - With a lower `limit`, the FIFO of a transmitting device may never contain a complete unit.
+  // - The FIFO of a receiving device may have no room for the unit with which it would reach `trigger`.
   u32 trigger;
   u32 limit;
   u32 reserved;
