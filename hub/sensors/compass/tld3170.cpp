@@ -164,7 +164,7 @@ void Tld3170::subscribe_to_battery(bool on) {
 }
 
 IoStatus Tld3170::set_battery_current(Bytes data) {
-  if (!current_.is_on()) return HMX_failure(IoStatus::unsupported);
+  if (!current_.is_on()) return IoStatus::unsupported;  // not logged: occurs with each sample
   Reader reader(data);
   const s16 counts = reader.read<s16>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);

@@ -48,6 +48,23 @@ TEST(BatteryServiceWithoutAnalogConverter, ReturnsNoDataIfTheHostAsksForTheConve
   EXPECT_EQ(battery.get(kAdcMaxFullScale).status, IoStatus::unsupported);
 }
 
+// The battery's current is also sent to the compass, which only needs it if the host has requested a correction.
+TEST(BatteryService, DoesNotFillTheLogWhileItMeasures) {
+  using Compass = soc::Environment::Options::Compass;
+  for (const Compass compass : {Compass::hscdtd602a, Compass::tld3170}) {
+    host::HubMachine machine("hubfw", {}, {.environment = {.compass = compass}});
+    machine.session.boot();
+    host::HubService& battery = machine.driver.service("batt-adc");
+    EXPECT_EQ(battery.command(kAdcStart, bytes_of(u32{31'250})).status, IoStatus::ok);
+    machine.session.run_for(100 * soc::kMillisecond);
+    battery.reports.clear();
+    machine.session.syslog.lines.clear();
+    machine.session.run_for(soc::kSecond);
+    EXPECT_NEAR(static_cast<double>(battery.reports.size()), 32, 1);
+    for (const host::LogLine& line : machine.session.syslog.lines) ADD_FAILURE() << to_text(line);
+  }
+}
+
 TEST_F(AnalogConverter, MeasuresTheInputWithTheHighestPriority) {
   command(battery, kAdcStart, 31'250);
   auto [level, count] = measure(battery);
