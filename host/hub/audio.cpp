@@ -30,8 +30,9 @@ void HubAudio::handle_report(const HubReport& report) {
   const auto stream = reader.read<AudioStreamPosition>();
   const std::span<const std::byte> rest = reader.read_bytes(reader.remaining());
   auto packet = Reader(rest).read<AudioPacket>();
-  const bool has_packet = rest.size() >= sizeof packet && packet.length <= rest.size() &&
-                          (report.type == kAudioHistoryReportType || packet.kind == AudioPacketKind::samples);
+  const bool has_packet = rest.size() >= sizeof packet &&
+                          (report.type == kAudioHistoryReportType ||
+                           (packet.kind == AudioPacketKind::samples && packet.length == rest.size()));
   if (!has_packet) packet = {.kind = AudioPacketKind::history};
   const std::span<const std::byte> samples = has_packet ? rest.subspan(sizeof packet) : rest;
   if (packet.kind == AudioPacketKind::samples && packet.checksum != word_checksum(samples))

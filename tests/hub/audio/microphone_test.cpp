@@ -137,6 +137,17 @@ TEST_F(Microphone, GestureRecordingLastsFourSecondsEvenIfDisabledMeanwhile) {
   EXPECT_EQ(microphone.clock_frequency(), 0u);
 }
 
+// The first report after the host wakes has no packet header. These quiet samples look like one of the wrong length.
+TEST_F(Microphone, AWakingHostGetsTheLatestSamples) {
+  microphone.samples = [sample = s16{0}]() mutable { return sample = !sample; };
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  machine.driver.stop();
+  machine.session.run_for(3 * soc::kSecond);
+  machine.driver.start();
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(audio.history.size(), 16'000u);
+}
+
 // Haptic output and recording use the same run loop and the same DMA shim.
 TEST_F(Microphone, KeepsRecordingDuringHapticTaps) {
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
