@@ -137,8 +137,9 @@ enum NeuralProperty : u32 {
   kEnginePower = 0xC0,
   kProgramLogLevel = 0x10A0,
   // How the firmware prints the debug events of each completed call. 0: not at all, 1: by task, 2: by time, 3: the
-  // duration of each task, 4: task switches, 5: the call's total time. The formats 1 to 4 list all tasks only for
-  // programs that the host loads after setting the format. For other programs, they list the first and the last task.
+  // duration of each task, 4: task switches after the first one, 5: the call's total time. The formats 1 to 4 list all
+  // tasks only for programs that the host loads after setting the format. For other programs, they list the first and
+  // the last task.
   kDebugEventFormat = 0x10A1,
   kPrintTaskSwitches = 0x10A2,
   kSavesCalls = 0x10A3,
