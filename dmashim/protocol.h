@@ -15,8 +15,10 @@
 // full. The firmware does not report this.
 //
 // If the coprocessor sleeps during a transmission, the bytes in the FIFO are lost, except in the always-on shims. The
-// transmission continues after the sleep, and kComplete counts the lost bytes, too. To avoid this, the host has to wait
-// until the device has received everything, or stop the stream, before it requests the sleep.
+// transmission continues after the sleep, and kComplete counts the lost bytes, too. If the sleep begins within
+// microseconds of a kEnqueue, a part of a sample can be lost. The device then receives all later samples shifted, and
+// the last buffer is only complete when the host stops the stream. To avoid all this, the host has to wait until the
+// device has received everything, or stop the stream, before it requests the sleep.
 //
 // A sleep also discards received bytes that are still in the FIFO, with the same exception. These can be bytes that
 // arrived long before, if there were fewer than FifoConfiguration::trigger. A kQuery immediately before the sleep moves
@@ -172,8 +174,9 @@ struct FifoConfiguration {
   // The shim interrupts when the FIFO has received about `trigger` bytes from the device, or has room for as many. The
   // firmware fills the FIFO of a transmitting device with up to about `limit` bytes. Neither may exceed `size`, and
   // `limit` must not be 0.
-  // Many devices transfer several bytes at a time, for example a sample of each channel. For them, `trigger` must be less
-  // than `size` by at least one such unit, and `limit` must not be less than a unit. Otherwise, the transfer can stop:
+  // Many devices transfer several bytes at a time, for example a sample of each channel. For them, `trigger` must be
+  // less than `size` by at least one such unit, and `limit` must not be less than a unit. Otherwise, the transfer can
+  // stop:
   // - The FIFO of a transmitting device may keep an incomplete unit, and then never have enough room for an interrupt.
   // - With a lower `limit`, the FIFO of a transmitting device may never contain a complete unit.
   // - The FIFO of a receiving device may have no room for the unit with which it would reach `trigger`.
