@@ -17,7 +17,7 @@
 #pragma once
 #include "common/types.h"
 
-enum AudioProperty : u32 {
+enum AudioProperty : u32 {  // reading an unknown property succeeds, and returns a u32 with the value 0
   kControllerId = 100,
   kNodeCount,
   kClientManagerCount,
