@@ -69,8 +69,9 @@ IoStatus Magnetometer::setProperty(u32 key, Bytes data, Client client) {
     }
     case kTemperatureCorrection: return set_temperature_correction(reader, host_temperature_);
     case kChipTemperatureCorrection: return set_temperature_correction(reader, chip_temperature_);
-    // Arrives with each measurement of the battery. The base class would write every refused value to the host's log.
-    case kBatteryCurrent: return IoStatus::unsupported;
+    // These values arrive regularly, but each chip uses only one of them. The base class would log the others.
+    case kBatteryCurrent:
+    case kTemperatureFromHost: return IoStatus::unsupported;
     default: return Compass::setProperty(key, data, client);
   }
 }

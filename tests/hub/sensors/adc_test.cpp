@@ -48,12 +48,15 @@ TEST(BatteryServiceWithoutAnalogConverter, ReturnsNoDataIfTheHostAsksForTheConve
   EXPECT_EQ(battery.get(kAdcMaxFullScale).status, IoStatus::unsupported);
 }
 
-// The battery's current is also sent to the compass, which only needs it if the host has requested a correction.
+// The compass regularly receives the battery's current and the temperature, even if its chip needs neither.
 TEST(BatteryService, DoesNotFillTheLogWhileItMeasures) {
+  constexpr u32 kTemperature = 'TP2d';
   using Compass = soc::Environment::Options::Compass;
   for (const Compass compass : {Compass::hscdtd602a, Compass::tld3170}) {
     host::HubMachine machine("hubfw", {}, {.environment = {.compass = compass}});
     machine.session.boot();
+    machine.controller.keys[kTemperature] = host::HubMessageData(8);
+    EXPECT_EQ(machine.controller.connect(), IoStatus::ok);
     host::HubService& battery = machine.driver.service("batt-adc");
     EXPECT_EQ(battery.command(kAdcStart, bytes_of(u32{31'250})).status, IoStatus::ok);
     machine.session.run_for(100 * soc::kMillisecond);
