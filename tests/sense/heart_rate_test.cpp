@@ -66,16 +66,21 @@ TEST_F(HeartRateTest, ContinuousMeasurementFindsTheHeartRate) {
   EXPECT_GT(last->confidence, 0.06);
 }
 
-// Under trees, sun and shade alternate. Gain control must not interrupt the measurement in each shadow.
+// Under trees, sun and shade alternate. If gain control interrupted the measurement in each shadow, the host would only
+// receive the earlier heart rate.
 TEST_F(HeartRateTest, ContinuousMeasurementContinuesInBriefShade) {
   machine.skin.daylight = 0.6;
   set(kMode, {kContinuous});
   machine.session.run_for(18 * soc::kSecond);
-  u32 results = 0;
-  host.on_report = [&](const host::SensingReport& report) { results += host::heart_rate(report).has_value(); };
+  std::vector<u32> rates;
+  host.on_report = [&](const host::SensingReport& report) {
+    if (const auto rate = host::heart_rate(report)) rates.push_back(rate->beats_per_minute);
+  };
   machine.skin.daylight = soc::Skin{}.daylight;
+  machine.skin.pulse = [](double) { return 110; };
   machine.session.run_for(16 * soc::kSecond);
-  EXPECT_GE(results, 3u) << "one every five seconds";
+  ASSERT_GE(rates.size(), 3u) << "one every five seconds";
+  EXPECT_NEAR(rates.back(), 110, 8);
 }
 
 // Movements shift the tissue under the watch, which changes the light: less than the pulse during a walk, but more during
