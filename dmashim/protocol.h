@@ -15,10 +15,13 @@
 // full. The firmware does not report this.
 //
 // If the coprocessor sleeps during a transmission, the bytes in the FIFO are lost, except in the always-on shims. The
-// transmission continues after the sleep, and kComplete counts the lost bytes, too. If the sleep begins within
-// microseconds of a kEnqueue, a part of a sample can be lost. The device then receives all later samples shifted, and
-// the last buffer is only complete when the host stops the stream. To avoid all this, the host has to wait until the
-// device has received everything, or stop the stream, before it requests the sleep.
+// transmission continues after the sleep, and kComplete counts the lost bytes, too. If the FIFO contains a part of a
+// sample, the device receives all later samples shifted, and the last buffer is only complete when the host stops the
+// stream. This occurs
+// - after each sleep, if the FIFO's fill level splits a sample (see FifoConfiguration::limit),
+// - rarely, if the sleep begins shortly after a kEnqueue, or if the stream was paused at that time.
+// To avoid all this, the host has to wait until the device has received everything, or stop the stream, before it
+// requests the sleep.
 //
 // A sleep also discards received bytes that are still in the FIFO, with the same exception. These can be bytes that
 // arrived long before, if there were fewer than FifoConfiguration::trigger. A kQuery immediately before the sleep moves
@@ -172,14 +175,16 @@ struct FifoConfiguration {
   u64 address;  // the address at which the shim accesses the peripheral
   u32 size;     // bytes of FIFO memory, a multiple of 4; cannot be changed later
   // The shim interrupts when the FIFO has received about `trigger` bytes from the device, or has room for as many. The
-  // firmware fills the FIFO of a transmitting device with up to about `limit` bytes. Neither may exceed `size`, and
-  // `limit` must not be 0.
+  // firmware fills the FIFO of a transmitting device with up to `limit` bytes, but at least with
+  // min(trigger, size - trigger) + 4 bytes. `trigger` and `limit` must not exceed `size`, and `limit` must not be 0.
   // Many devices transfer several bytes at a time, for example a sample of each channel. For them, `trigger` must be
   // less than `size` by at least one such unit, and `limit` must not be less than a unit. Otherwise, the transfer can
   // stop:
   // - The FIFO of a transmitting device may keep an incomplete unit, and then never have enough room for an interrupt.
   // - With a lower `limit`, the FIFO of a transmitting device may never contain a complete unit.
   // - The FIFO of a receiving device may have no room for the unit with which it would reach `trigger`.
+  // If a transmission continues after a sleep, the fill level must be a multiple of the unit. Otherwise, the channels are
+  // swapped after the sleep.
   u32 trigger;
   u32 limit;
   u32 reserved;

@@ -43,6 +43,25 @@ TEST_F(Sleep, StreamsContinueAfterwards) {
   }
 }
 
+// The sleep discards the FIFO's content. If this is a part of a frame, the channels are swapped afterwards.
+TEST_F(Sleep, DiscardsWholeFramesIfTheFillLevelIsAMultiple) {
+  constexpr u32 kFrame = 12, kSize = 200 * kFrame;
+  soc::Peripheral peripheral{.unit = kFrame, .rate = 48'000};
+  machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);
+  auto& stream = machine.driver.endpoint(kMca0);
+  stream.configure({.address = 0, .size = 256, .trigger = 5 * kFrame, .limit = 10 * kFrame, .reserved = 0});
+  const Memory memory = machine.allocate({{0, kSize}});
+  const u32 tag = stream.enqueue(memory.buffer);
+  machine.session.run_for(2 * soc::kMillisecond);
+  const std::size_t before = peripheral.transmitted.size();
+  sleep_and_wake();
+  EXPECT_EQ(stream.wait(tag).bytes, kSize);
+  const Bytes content = memory.content(), &sent = peripheral.transmitted;
+  ASSERT_GT(sent.size(), before + kFrame);
+  EXPECT_LT(sent.size(), kSize);
+  EXPECT_TRUE(std::ranges::equal(std::span(sent).last(kFrame), std::span(content).last(kFrame)));
+}
+
 // All data has left memory, and the peripheral takes the rest out of the FIFO while the coprocessor sleeps.
 TEST_F(Sleep, StreamThatFinishesDuringSleepIsReportedAfterWaking) {
   soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
