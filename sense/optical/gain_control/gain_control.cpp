@@ -1,6 +1,7 @@
 #include "sense/optical/gain_control/gain_control.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "kernel/crash.h"
@@ -118,9 +119,14 @@ struct StrongLight {
     constexpr AgcSettings kUsual = agc_tuned_settings(0, 0, 0);
     constexpr float kStrong =  // more daylight than the highest gain allows
         static_cast<float>(kUsual.dark_limit) / 100 * kPhotodiodeRange / agc_gain_from_code(kUsual.max_gain);
-    if (channel.state == kAgcAveraging || !channel.tuned) *this = {};
-    const bool measures_daylight = optical_meas_type_active(sample.type);  // false if the LED's light is modulated
-    if (channel.state != kAgcSettled || channel.time % kInterval || !measures_daylight) return false;
+    if (channel.state != kAgcSettled || !channel.tuned) {
+      *this = {};
+      return false;
+    }
+    if (channel.time % kInterval) return false;
+    const bool measures_daylight =
+        optical_meas_type_active(sample.type);  // false if the LED's light is modulated
+    if (!measures_daylight) return false;
     float daylight = 0;
     for (u32 i = 0; i < AgcChannel::kPhotodiodeCount; ++i)
       if (channel.is_photodiode_tuned(i))
@@ -194,9 +200,8 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
   }
   if (agreement.step(channels, time))
     for (const AgcChannel& channel : channels) update_settling(channel);
-  unsuitable &= ~manual_clients;
-  for (u32 client = 0; client < kAgcClientCount; ++client)
-    if (unsuitable >> client & 1) agc_client_enable(client, 1);
+  for (u32 rest = unsuitable & ~manual_clients; rest; rest &= rest - 1)
+    agc_client_enable(std::countr_zero(rest), 1);
 }
 
 void agc_channels_hold(bool hold) { agreement.hold(channels, hold); }
