@@ -6,10 +6,10 @@
 // report.
 //
 // When the wearer steps into strong sunlight, and some time after the end of the sunlight, the device adjusts its LEDs.
-// Each adjustment delays the next HeartRateReport by up to ten seconds. In the first generation, the reports then
-// repeat the earlier heart rate for about 17 seconds, with unchanged `valid` and `confidence`. If sunlight is so strong
-// that it hides the pulse, the LEDs are adjusted at each change between sun and shade. While these changes follow each
-// other within 17 seconds, the reports only contain the old heart rate.
+// Each adjustment delays the next HeartRateReport by up to ten seconds. In the first generation, the measurement then
+// starts again: for about 17 seconds, no heart rate is `valid`, and `confidence` is 0. If sunlight is so strong that it
+// hides the pulse, the LEDs are adjusted at each change between sun and shade. While these changes follow each other
+// within 17 seconds, no heart rate is measured.
 //
 // In kContinuousMode, the device can also watch for unusual heart rates of a resting wearer:
 //

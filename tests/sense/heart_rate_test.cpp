@@ -64,10 +64,18 @@ TEST_F(HeartRateTest, ContinuousMeasurementFindsTheHeartRate) {
   ASSERT_TRUE(last);
   EXPECT_NEAR(last->beats_per_minute, 84, 4);
   EXPECT_GT(last->confidence, 0.06);
+
+  // In sunlight, gain control adjusts the LEDs, and the measurement starts again. Until it has a new result, the host must
+  // not receive the earlier heart rate as a reliable one.
+  last.reset();
+  machine.skin.daylight = 0.6;
+  machine.session.run_for(16 * soc::kSecond);
+  ASSERT_TRUE(last);
+  EXPECT_EQ(last->confidence, 0);
 }
 
-// Under trees, sun and shade alternate. If gain control interrupted the measurement in each shadow, the host would only
-// receive the earlier heart rate.
+// Under trees, sun and shade alternate. If gain control interrupted the measurement in each shadow, the host would not
+// receive the new heart rate.
 TEST_F(HeartRateTest, ContinuousMeasurementContinuesInBriefShade) {
   machine.skin.daylight = 0.6;
   set(kMode, {kContinuous});

@@ -40,6 +40,7 @@ VarianceArbiter::VarianceArbiter(nn_network* network) : network_(network) {}
 void VarianceArbiter::variance_arbiter_reset_state() {
   state_ = State();
   rows_ = 0;
+  estimate_.confidence = -1;  // the earlier heart rate must not be selected as a new result
 }
 
 void VarianceArbiter::variance_tracker_reset() {
