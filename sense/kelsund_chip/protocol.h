@@ -52,3 +52,4 @@ union KelsundSample {
   Bit64<59> bit59;
   Bit64<63> is_valid;
 };
+constexpr u64 kKelsundSampleMarks = 1 << 15 | 1 << 8;  // the chip marks a sample by setting both bits

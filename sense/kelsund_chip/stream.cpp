@@ -93,10 +93,10 @@ bool is_status_good(KelsundStatus status) {
     kelsund_count_error(error);
     is_bad |= counts;
   }
-  constexpr u64 kMarked = 1 << 15 | 1 << 8;
   if (kls_state == kKelsundRunning)
     for (const u64 sample : frame.samples)
-      if ((sample & kMarked) == kMarked) kelsund_count_error(kKelsundSamplesMarkedByChip);
+      if ((sample & kKelsundSampleMarks) == kKelsundSampleMarks)
+        kelsund_count_error(kKelsundSamplesMarkedByChip);
   return !is_bad;
 }
 

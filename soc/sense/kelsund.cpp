@@ -35,7 +35,7 @@ std::vector<u16> Kelsund::measure(bool) {
   if (is_run_requested()) {
     for (u64& word : samples) {
       KelsundSample sample;
-      sample.word = static_cast<u32>(light(1).lit * kFullScaleCounts);
+      sample.word = static_cast<u32>(light(1).lit * kFullScaleCounts) & ~kKelsundSampleMarks;
       sample.level = static_cast<u16>(level());
       sample.is_valid = 1;
       word = sample.word;
