@@ -1,4 +1,7 @@
 // Reports of the crown's device to the host and to the always-on processor.
+//
+// When the host starts the device, the requests 0x11, 0x12 and 0x40 to 0x47 get new default values. So the host has to
+// send its own values after the start: earlier ones are accepted, but lost.
 #pragma once
 #include "sense/merva/frame.h"
 
