@@ -64,7 +64,7 @@ struct [[gnu::packed]] HighRateRecording {
 };
 struct [[gnu::packed]] RotationRecording {
   u8 code = 37;
-  PackedVector3 rate;
+  PackedVector3 rate;  // in degrees a second
   u64 time;
 };
 struct [[gnu::packed]] AttitudeRecording {

@@ -6,7 +6,7 @@ struct [[gnu::packed]] PeakHistogram {
   u8 code = 45;
   u64 sentAt = 0;
   u8 id = 0;
-  u8 bins[24]{};  // the first bin begins at 32 g
+  u8 bins[24]{};  // numbers of impacts below 32 g, from 32 to 33 g, and so on; the last bin begins at 54 g
   u8 count = 0;
   u8 unused[2]{};
 };
@@ -14,7 +14,7 @@ struct [[gnu::packed]] JerkHistogram {
   u8 code = 46;
   u64 sentAt = 0;
   u8 id = 0;
-  u8 bins[34]{};  // the first bin begins at 2000 g a second
+  u8 bins[34]{};  // below 2000 g a second, from 2000 to 3000, and so on; the last bin begins at 34,000
   u8 count = 0;
 };
 struct [[gnu::packed]] ImpactCodeCounts {
@@ -22,7 +22,9 @@ struct [[gnu::packed]] ImpactCodeCounts {
   u64 sentAt = 0;
   u8 id = 4;
   u8 unused = 0;
-  u16 codes[50]{};  // the peaks of all axes in g, with five bits for each
+  // The peaks of the axes, with five bits for each; those of x are the lowest. 1: below 1 g, 2: below 2 g, and so on;
+  // 31: at least 30 g.
+  u16 codes[50]{};
   u16 count = 0;
 };
 static_assert(sizeof(PeakHistogram) == 37 && sizeof(JerkHistogram) == 45 && sizeof(ImpactCodeCounts) == 113);
