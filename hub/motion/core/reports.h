@@ -70,7 +70,8 @@ struct [[gnu::packed]] ActivityReport {
   u32 session;
   u8 simulated_posture;
   u8 kind, reason;  // how vivid a young wearer's movement is, and why; see activity/sub_state.h
-  u16 light;        // in lux; 0xFFFF: not measured
+  // The latest measured value in lux, at most 18,000. It can be old if the sensor is off. 0xFFFF: not measured yet.
+  u16 light;
 };
 
 // Sent every 2.56 seconds, even at rest. While the host sleeps, these reports fill the history ring in about half an
