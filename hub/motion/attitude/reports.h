@@ -9,6 +9,9 @@
 //
 // The user acceleration is that of the accelerometer's filtered samples, so it lags behind the attitude (kFilterEnabled
 // in hub/sensors/properties.h). Like those samples, it is opposite to the acceleration of the device's movement.
+//
+// A turn that is slower than three degrees a second and almost even for half a second is mistaken for the gyroscope's
+// bias, for example while the hand sways on the handle of a pram. The attitude can then be wrong by a few degrees.
 #pragma once
 #include "hub/motion/maths/quaternion.h"
 
