@@ -14,7 +14,7 @@ struct [[gnu::packed]] ScheduleGestureStateCommand {
 
 // How the watch is worn. Raised wrists, headings, steps and falls are only recognised correctly if this is right. Until
 // the host sends it, the watch is assumed to be on the left wrist with the crown on the right. The wake detector has
-// its own properties for this (kWrist and kCrown in hub/sensors/wake/detector.cpp).
+// its own properties for this (kWristSide and kCrownSide in hub/sensors/wake/detector.cpp).
 struct [[gnu::packed]] WristOrientation {
   static constexpr u8 kId = 4;
   u8 id = kId;

@@ -21,7 +21,7 @@ enum Property : u32 {
   kTriggerWake = 210,  // test: wakes the host this number of seconds after the property is set
   kReset = 211,
   kToggleDebug = 212,
-  kWristSide = 213,  // value: Side
+  kWristSide = 213,  // value: WatchSide
   kCrownSide = 214,
   kLastSample = 215,
   kLastResult = 216,
