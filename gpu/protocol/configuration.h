@@ -50,7 +50,10 @@ struct [[gnu::packed]] GpuConfiguration {
   // this period. With a shorter one, a context with much work can block others of the same priority level; with a
   // longer one, they share the GPU unevenly.
   u32 progress_check_period;
-  u32 usage_period, power_period, follows_host_power;
+  u32 usage_period, power_period;
+  // If 0, the firmware leaves the GPU on when the coprocessor goes to sleep, so the host should first wait until it is
+  // off. See also init_data.h.
+  u32 follows_host_power;
   Padding<0x4A0, 0x4AC> gap_4a0;
   u32 memory_control;
   Padding<0x4B0, 0x4C4> gap_4b0;

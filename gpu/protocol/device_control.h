@@ -55,6 +55,8 @@ struct [[gnu::packed]] GpuSetSampleModeCommand {
 };
 static_assert(sizeof(GpuSetSampleModeCommand) == 0x30);
 
+// Sets the buffers that the GPU fills by itself. A recovery ends this sampling. To continue, the host must send this
+// command again before kStartCounterSampling. Otherwise, the GPU only writes samples until it is next switched off.
 struct [[gnu::packed]] GpuSetCounterBuffersCommand {
   u32 kind;
   u64 positions, buffers;
@@ -90,6 +92,8 @@ struct [[gnu::packed]] GpuAcknowledgement {
 };
 static_assert(offsetof(GpuAcknowledgement, context) == 0xC && sizeof(GpuAcknowledgement) == 0x30);
 
+// Replaces GpuSettings::powers_down_when_idle, but only until the firmware copies the settings again (see GpuSettings).
+// If `is_on` is 0, the firmware also switches the GPU on.
 struct [[gnu::packed]] GpuSetIdlePowerDownCommand {
   u32 kind, is_on;
   Padding<0x8, 0x30> gap_8;

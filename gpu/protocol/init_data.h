@@ -6,6 +6,9 @@
 // work. If the data is invalid, the firmware stops and gives the reason in its crash log
 // (kernel/protocol/crashlog_format.h).
 //
+// Before the host starts the firmware again, for example after a crash, it must switch the GPU off. Otherwise, the GPU
+// still runs the previous work when the firmware starts new work on it.
+//
 // While the coprocessor sleeps, its core stays on as long as the host is awake and GpuConfiguration::follows_host_power
 // is set. Then any doorbell wakes the coprocessor, which reports KSQ_POWER_ON and begins the work.
 #pragma once

@@ -80,7 +80,9 @@ static_assert(sizeof(GpuParameterBufferBlock) == 0x20);
 
 // Statistics of a buffer's use.
 struct [[gnu::packed]] GpuBufferStatistics {
-  u32 max_used;  // number of pages that the largest frame has needed, also if it was rendered in parts
+  // Number of pages that the largest frame has needed, also if it was rendered in parts. If a recovery has lost a frame
+  // after its first part, one part is counted twice.
+  u32 max_used;
   // Highest value of GpuParameterBuffer::pages_in_use when a frame was completed. This is usually 0, since the frame
   // has returned its own pages by then.
   u32 max_pages;

@@ -2,8 +2,9 @@
 #pragma once
 #include "gpu/protocol/layout.h"
 
-// The firmware copies the settings when it starts, when it switches the GPU on, and when the host reports a change.
-// Settings that take effect immediately are instead read from this record whenever they are needed.
+// The firmware copies the settings when it starts, when the host sends GpuDeviceControl::kSettingsChanged, and after a
+// recovery that the host has requested. Settings that take effect immediately are instead read from this record
+// whenever they are needed.
 struct [[gnu::packed]] GpuSettings {
   u32 event_classes;  // bit n enables the GpuEvents from 0x100 * n
   // For tests: regularly stops work. Bits 0 to 2: all work of a data master; bit 4: pixel work of priority level 0.
