@@ -74,7 +74,8 @@ struct [[gnu::packed]] TesselVectorSample {
   u64 time;
 };
 struct [[gnu::packed]] CollectedMotion {
-  float attitude[4];       // x, y, z, w
+  // x, y, z, w. It is (0, 0, 0, 1) until the attitude is known, up to a second after kEnable.
+  float attitude[4];
   float rotation_rate[3];  // in radians a second
   u64 time;
 };
