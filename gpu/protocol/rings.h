@@ -177,7 +177,9 @@ static_assert(sizeof(GpuPartialRenderStatistic) == 0x30);
 struct [[gnu::packed]] GpuUsageStatistic {
   u32 kind;
   u64 time;
-  u32 busy[4];  // in percent, for vertex, pixel, compute and any work
+  // In percent of the time since the previous record, for vertex, pixel, compute and any work. After a long pause, that
+  // time includes the pause.
+  u32 busy[4];
   Padding<0x1C, 0x30> gap_1c;
 };
 static_assert(sizeof(GpuUsageStatistic) == 0x30);

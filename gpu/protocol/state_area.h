@@ -130,7 +130,10 @@ struct [[gnu::packed]] GpuStateArea {
   u32 counter_source_count;
   u64 counter_buffers;
   Padding<0x88F8, 0x8900> gap_88f8;
-  u32 second_idle[2], power_ceiling, level_caps[2], fixed_limit, fixed_level, absolute_cap;
+  // [0]: 0 or 1. If it is 1, the GPU also stays on until [1] checks have found no work since it was switched on. The
+  // host then needs no doorbell to end a wait with GpuBarrier::late, but the core is busy during such a wait.
+  u32 second_idle[2];
+  u32 power_ceiling, level_caps[2], fixed_limit, fixed_level, absolute_cap;
   GpuPowerLimiterParameters limiter;
   GpuControlLoopParameters controller;
   Padding<0x89AC, 0x9008> gap_89ac;
