@@ -91,6 +91,7 @@ struct [[gnu::packed]] GpuPixelWork {
   Padding<0x72C, 0x734> gap_72c;
   u32 value_15308;
   Padding<0x738, 0x870> gap_738;
+  // The firmware changes these three values. The host must set them to 0 for each new work.
   u32 partial_render_requested;
   u32 partial_renders;  // number of partial renders so far
   u32 acknowledgement_requested;

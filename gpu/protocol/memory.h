@@ -117,7 +117,8 @@ static_assert(offsetof(GpuGeometryState, value_17260) == 0x30 &&
               offsetof(GpuGeometryState, value_14560) == 0xA0 &&
               offsetof(GpuGeometryState, value_145f8) == 0xB0 && sizeof(GpuGeometryState) == 0xC8);
 
-// The state of stopped work, until it continues.
+// The state of stopped work, until it continues. Before the host uses one of these records for new work, it must set
+// `is_stored` to 0, since the firmware leaves it set. Otherwise, the GPU resumes old work instead of starting the new.
 struct [[gnu::packed]] GpuStoredVertexWork {
   u32 is_stored;
   Padding<0x4, 0x24> gap_4;
