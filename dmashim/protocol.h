@@ -183,8 +183,8 @@ struct FifoConfiguration {
   // - The FIFO of a transmitting device may keep an incomplete unit, and then never have enough room for an interrupt.
   // - With a lower `limit`, the FIFO of a transmitting device may never contain a complete unit.
   // - The FIFO of a receiving device may have no room for the unit with which it would reach `trigger`.
-  // If a transmission continues after a sleep, the fill level must be a multiple of the unit. Otherwise, the channels are
-  // swapped after the sleep.
+  // If a transmission continues after a sleep, the fill level must be a multiple of the unit. Otherwise, the channels
+  // are swapped after the sleep.
   u32 trigger;
   u32 limit;
   u32 reserved;
