@@ -163,7 +163,8 @@ u32 DmaEndpoint::query_position(HostMessage request) {
   }
 
   const bool was_enabled = shim_channel_disable(&channel_);
-  shim_channel_flush(&channel_);
+  // A buffer must not become complete while its end is still in the FIFO: the host's next request could discard it.
+  if (!channel_.is_draining()) shim_channel_flush(&channel_);
   const s64 position = shim_channel_position(&channel_);
   collect_completed_pages();
   if (was_enabled) shim_channel_enable(&channel_);

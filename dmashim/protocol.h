@@ -67,9 +67,7 @@ enum Opcode : u32 {
   // Requests to DMA endpoints
   kConfigure = 5,  // data: position of a FifoConfiguration in the segment list
   kEnqueue = 6,    // data: position of a BufferDescriptor in the segment list; also resumes a paused endpoint
-  // The answer is a kBufferPositionReply. A query can complete the last buffer of a transmission while the end of the
-  // data is still in the FIFO. A kConfigure, a kStop or a sleep then discards this data.
-  kQuery = 7,
+  kQuery = 7,      // the answer is a kBufferPositionReply
   // Ends the stream and empties the FIFO. After the acknowledgement, the host receives a kComplete for each unfinished
   // buffer, or a single one with parameter 0 if there is none.
   kStop = 8,

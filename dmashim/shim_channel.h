@@ -27,6 +27,8 @@ struct ShimChannel {
   // room, and at the first byte if it has no current page.
   void arm_for_current_page();
   u32 level() const;  // receive: bytes in the FIFO; transmit: free bytes
+  // Returns whether the end of a transmission is still in the FIFO, so that its last page is not complete yet.
+  bool is_draining() const { return finished && level() < fifo_size; }
   void return_finished_page();
   void print_state() const;
 

@@ -142,6 +142,27 @@ TEST(AlwaysOnShim, PausedStreamLosesNoDataWhenAnotherStarts) {
   EXPECT_EQ(second.transmitted, memory.content());
 }
 
+// The host queries the position while the end of a buffer is in the FIFO, and then enqueues the next buffer. If this
+// started a new stream, the firmware would initialise the shim and discard the FIFO's content.
+TEST(AlwaysOnShim, LosesNoDataIfTheHostQueriesTheEndOfABuffer) {
+  constexpr u32 kKrov0 = 140;
+  Machine machine({{kAlwaysOnKrov, 1}});
+  soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
+  machine.board.shims[4].connect(soc::Shim::transmit, 0, peripheral);
+  auto& stream = machine.driver.endpoint(kKrov0);
+  stream.configure(kFifo);
+  const Memory first = machine.allocate({{0, 960}}), second = machine.allocate({{0, 960}});
+  const u32 ending = stream.enqueue(first.buffer);
+  machine.session.run_for(4600 * soc::kMicrosecond);  // the buffer lasts for five milliseconds
+  stream.query_progress();
+  machine.session.run_for(10 * soc::kMicrosecond);
+  EXPECT_FALSE(stream.is_complete(ending));
+  stream.wait(stream.enqueue(second.buffer));
+  Bytes sent = first.content();
+  for (const u8 byte : second.content()) sent.push_back(byte);
+  EXPECT_EQ(peripheral.transmitted, sent);
+}
+
 TEST_F(Playing, RepeatedBuffersFollowWithoutGapsUntilStopped) {
   Bytes round;
   for (const u32 length : {600u, 1000u}) {
