@@ -1,6 +1,6 @@
 // Programs for the neural engine, as the host sends them, and the calls of their procedures. A program consists of nine
-// sections in the host's memory. The engine reads them there, so the host must keep them as long as the program is
-// loaded. The host sends these commands (commands.h), in this order:
+// sections in the host's memory. The engine reads them there, so the host must neither release nor change them as long
+// as the program is loaded. The host sends these commands (commands.h), in this order:
 //
 //   command                     record          effect
 //   CVRB_CMD_LOAD_PROGRAM       ProgramLoadCommand     the reply contains the program's number
