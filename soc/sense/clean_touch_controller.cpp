@@ -100,7 +100,8 @@ class CleanTouchController : public TouchController {
   u8 sequence_ = 0, report_sequence_ = 0;
 };
 
-// Finds the contacts itself and reports them in the host's format, followed by one report without contacts.
+// Finds the contacts itself and reports them in the host's format, followed by one report without contacts. Stores the
+// host's settings, but ignores them: it also reports contacts while the host requests only gestures.
 class ContactTouchController final : public CleanTouchController {
  public:
   using CleanTouchController::CleanTouchController;

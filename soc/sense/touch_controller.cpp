@@ -29,7 +29,8 @@ void TouchController::scan_glass() {
   is_starting_ = false;
   const double seconds = static_cast<double>(chip_.now()) / kSecond;
   const std::vector<Finger> fingers = fingers_(seconds);
-  if (requests_touch_state || !fingers.empty() || !may_sleep()) restart_sleep_timer();
+  // The controller stays awake until the firmware has read its frames, so that a later frame shows lifted fingers.
+  if (requests_touch_state || !fingers.empty() || has_data() || !may_sleep()) restart_sleep_timer();
   if (chip_.now() < sleep_time_ && waiting_.size() < kMaxWaiting)
     if (Bytes next = frame(seconds, fingers); !next.empty()) waiting_.push_back(std::move(next));
   signal();

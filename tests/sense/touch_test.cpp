@@ -1014,4 +1014,22 @@ TEST_F(ForwardedTouches, ReportALiftedFingerToAHostThatSlept) {
   ASSERT_TRUE(last);
   EXPECT_TRUE(last->contacts.empty());
 }
+
+// The controller can only store a few reports while the host has switched off the link to it.
+TEST_F(ForwardedTouches, ReportAFingerThatWasLiftedWhileTheLinkWasOff) {
+  const auto switch_link = [&](u8 on) {
+    constexpr u8 kSetDeviceValue = 0xB0, kLinkSwitch = 0xF8;
+    EXPECT_EQ(host.set(kComm, kSetDeviceValue, {kTouch, kLinkSwitch, 0, on, 0, 0, 0}).status, IoStatus::ok);
+  };
+  switch_link(0);
+  machine.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });
+  machine.session.run_for(soc::kSecond);
+  machine.touch->scan([](double) { return std::vector<soc::Finger>{}; });
+  machine.session.run_for(4 * soc::kSecond);
+  switch_link(1);
+  machine.session.run_for(100 * soc::kMillisecond);
+  const auto last = last_touches(host);
+  ASSERT_TRUE(last);
+  EXPECT_TRUE(last->contacts.empty());
+}
 }  // namespace
