@@ -1,6 +1,6 @@
 // Service "bev-vadde": wakes the host when the wearer's movement suggests that the watch is about to be used. The host
 // selects the rate of the accelerometer's samples; they are interpolated to the 100 values per second that the model
-// needs.
+// needs. While the wearer uses the watch, the service sends a report with every sample, also to a host that is awake.
 #include <algorithm>
 #include <cmath>
 
