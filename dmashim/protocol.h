@@ -14,8 +14,8 @@
 // has no buffer, a transmitting device gets no data, and the data of a receiving device are lost as soon as the FIFO is
 // full. The firmware does not report this.
 //
-// The last buffer of a transmission is complete when the device has taken all data from the FIFO. If the data end with a
-// part of a sample, this only occurs after the host has enqueued another buffer or stopped the stream.
+// The last buffer of a transmission is complete when the device has taken all data from the FIFO. If the data end with
+// a part of a sample, this only occurs after the host has enqueued another buffer or stopped the stream.
 //
 // If the coprocessor sleeps during a transmission, the bytes in the FIFO are lost, except in the always-on shims. The
 // transmission continues after the sleep, and kComplete counts the lost bytes, too. If the FIFO contains a part of a
