@@ -200,6 +200,8 @@ constexpr u32 response_slot_index(u32 endpoint, u32 tag) { return endpoint * kMa
 
 struct BufferTimestamps {  // in timebase ticks
   u64 enqueued;
+  // When the last byte was copied from or to memory. During a transmission, the end of the data is then still in the
+  // FIFO, and kComplete follows when the device has taken it.
   u64 completed;
 };
 
