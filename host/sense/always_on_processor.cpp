@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "common/bytes.h"
 #include "sense/merva/protocol.h"
 #include "sense/variants/second_generation/host_control/protocol.h"
 
@@ -27,13 +28,13 @@ enum MotionMessage : u16 {
   kActivityReport = 0xC4
 };
 constexpr u32 kMotionLinkIndex = 0, kPowerLinkIndex = 1;
-enum MotionProperty : u32 { kSampleInterval = 0, kActivityReportsEnabled = 208 };
+enum MotionProperty : u32 { kSampleInterval = 0, kSampleLatency = 22, kActivityReportsEnabled = 208 };
 constexpr soc::Time kActivityReportInterval = 2560 * soc::kMillisecond;
 }  // namespace
 
 AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
     : session_(session),
-      next_sample_(session.chip, [this] { send_motion_sample(); }),
+      next_sample_(session.chip, [this] { measure_motion_sample(); }),
       next_activity_(session.chip, [this] { send_wearer_activity(); }) {
   const Buffer memory = session.memory.allocate(kMemorySize);
   u64 offset = 0;
@@ -69,6 +70,7 @@ void AlwaysOnProcessor::set_dma_power(bool on) {
 
 void AlwaysOnProcessor::set_sample_period(u32 period) {
   period_ = period;
+  unsent_samples_.clear();
   if (period_)
     next_sample_.set(period_ * soc::kMicrosecond);
   else
@@ -97,6 +99,7 @@ void AlwaysOnProcessor::handle_motion_command(const RingRecord& record) {
   answer(kMotionLinkIndex, kAcknowledgement);
   if (refusal) return;
   if (words[1] == kSampleInterval) set_sample_period(words[2]);
+  if (words[1] == kSampleLatency) latency_ = words[2];
   if (words[1] == kActivityReportsEnabled) set_activity_reports_enabled(words[2] != 0);
 }
 
@@ -138,31 +141,36 @@ u64 AlwaysOnProcessor::now_in_microseconds() const {
 
 void AlwaysOnProcessor::answer(u32 link, u16 type) {
   if (lost_answers && lost_answers--) return;
-  send(link, PacketCategory::response, type, std::as_bytes(std::span(&refusal, 1)));
+  send(link, PacketCategory::response, type, now_in_microseconds(), std::as_bytes(std::span(&refusal, 1)));
 }
 
-void AlwaysOnProcessor::send(u32 link, PacketCategory category, u16 type,
+void AlwaysOnProcessor::send(u32 link, PacketCategory category, u16 type, u64 time,
                              std::span<const std::byte> payload) {
   SequenceNumbers& sequences = sequences_[link];
   u16& sequence = category == PacketCategory::report ? sequences.reports : sequences.answers;
-  const PacketHeaders headers(
-      {.category = category, .type = type, .sequence = sequence++, .time = now_in_microseconds()},
-      payload.size(), sequences.messages++, 0, PacketVersion::hub);
+  const PacketHeaders headers({.category = category, .type = type, .sequence = sequence++, .time = time},
+                              payload.size(), sequences.messages++, 0, PacketVersion::hub);
   links[link].send(std::array{headers.bytes(), payload}, kLinks[link].interface);
 }
 
-void AlwaysOnProcessor::send_motion_sample() {
+// Sends samples together when they cover the latency that the coprocessor accepts, as the always-on image does.
+void AlwaysOnProcessor::measure_motion_sample() {
+  constexpr u32 kNoEvent = 0xFF00;
   next_sample_.set(period_ * soc::kMicrosecond);
+  const u16 number = sample_count_++;
   if (lost_samples && lost_samples--) return;
-  struct [[gnu::packed]] {
-    u16 tag = 0xFF00;
-    u32 unused = 0;
-    s32 axes[3];
-    u32 reserved = 0;
-  } sample;
-  const Acceleration now = acceleration(static_cast<double>(session_.chip.now()) / soc::kSecond);
-  for (std::size_t i = 0; i < now.size(); ++i) sample.axes[i] = static_cast<s32>(std::lround(now[i] * 65536));
-  send(kMotionLinkIndex, PacketCategory::report, kSampleReport, std::as_bytes(std::span(&sample, 1)));
+  const auto [x, y, z] = acceleration(static_cast<double>(session_.chip.now()) / soc::kSecond);
+  const auto to_fixed = [](double g) { return static_cast<s32>(std::lround(g * 65536)); };
+  unsent_samples_.push_back({now_in_microseconds(),
+                             {.number = number,
+                              .event = kNoEvent,
+                              .x = to_fixed(x),
+                              .y = to_fixed(y),
+                              .z = to_fixed(z),
+                              .temperature = to_fixed(25)}});
+  if (unsent_samples_.size() * period_ < latency_) return;
+  for (const auto& [time, sample] : std::exchange(unsent_samples_, {}))
+    send(kMotionLinkIndex, PacketCategory::report, kSampleReport, time, bytes_of(sample));
 }
 
 void AlwaysOnProcessor::send_wearer_activity() {
@@ -179,8 +187,9 @@ void AlwaysOnProcessor::send_wearer_activity() {
     u64 time;
     u32 steps;
   } counter{.time = time, .steps = now.steps};
-  send(kMotionLinkIndex, PacketCategory::report, kActivityReport, std::as_bytes(std::span(&state, 1)));
-  send(kMotionLinkIndex, PacketCategory::report, kActivityReport, std::as_bytes(std::span(&counter, 1)));
+  send(kMotionLinkIndex, PacketCategory::report, kActivityReport, time, std::as_bytes(std::span(&state, 1)));
+  send(kMotionLinkIndex, PacketCategory::report, kActivityReport, time,
+       std::as_bytes(std::span(&counter, 1)));
 }
 
 }  // namespace host

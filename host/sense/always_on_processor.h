@@ -6,6 +6,7 @@
 
 #include "common/link/packet.h"
 #include "host/link_endpoint.h"
+#include "hub/sensors/samples.h"
 #include "soc/alarm.h"
 
 namespace host {
@@ -56,8 +57,8 @@ class AlwaysOnProcessor {
   };
   u64 now_in_microseconds() const;  // the shared counter's time
   void answer(u32 link, u16 type);
-  void send(u32 link, PacketCategory category, u16 type, std::span<const std::byte> payload);
-  void send_motion_sample();
+  void send(u32 link, PacketCategory category, u16 type, u64 time, std::span<const std::byte> payload);
+  void measure_motion_sample();
   void send_wearer_activity();
   void set_sample_period(u32 period);
   void set_activity_reports_enabled(bool on);
@@ -66,7 +67,13 @@ class AlwaysOnProcessor {
 
   Session& session_;
   soc::Alarm next_sample_, next_activity_;
-  u32 period_ = 0;
+  u32 period_ = 0, latency_ = 0;  // in microseconds
+  struct TimedSample {
+    u64 time;  // in microseconds
+    HMX_motion_sample sample;
+  };
+  std::vector<TimedSample> unsent_samples_;
+  u16 sample_count_ = 0;  // also counts lost samples
   SequenceNumbers sequences_[3];
 };
 
