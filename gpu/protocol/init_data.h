@@ -74,8 +74,9 @@ constexpr u32 kGpuMemoryMapRingEntryCount = 256;
 // 2. The firmware sets `host_requested` and `recovery_pending`, which the host has to poll. It waits for the host
 //    without a time limit; its core is busy and no work runs until the host answers.
 // 3. If `host_requested` is 1, the host discards all its work: it empties the rings, and resets the records of its
-//    channels and parameter buffers. It also has to clear each GpuWorkTargetList. Otherwise, the firmware continues to
-//    use the discarded targets, and may never notify the host of later work. host/gpu/driver.cpp is an example.
+//    channels and parameter buffers. It also has to clear each GpuWorkTargetList, and to reset the GpuWorkTargets that
+//    were in these lists. Otherwise, the firmware may never notify the host of later work. host/gpu/driver.cpp is an
+//    example.
 // 4. The host clears `recovery_pending` and sets `host_is_done`.
 //
 // The firmware restarts a hanging GPU only when all other running work has ended or hangs, too. Until then, no new work

@@ -11,6 +11,9 @@ static_assert(sizeof(GpuCompletionSlots) == 0x24);
 
 // The memory that work draws or computes into (gpu/work/targets.h). The record determines when the host is notified
 // about the work.
+//
+// After a recovery that the host has requested, the host must reset each listed target before it uses the target again:
+// `commands` to `*stamp_word`, and `uses`, `access`, `completions` and `is_listed` to 0.
 struct [[gnu::packed]] GpuWorkTarget {
   GpuPointer<u32> stamp_word;
   u32 sequence;

@@ -64,8 +64,9 @@ GpuSharedTarget GpuQueue::add_render_target(u32 commands) {
   const GpuSharedTarget target{driver_.pool.add<GpuWorkTarget>(), driver_.pool.add<u32>()};
   *target.commands.record = commands;
   target.record->stamp_word = target.commands;
-  target.record->sequence = ++targets_added_;
+  target.record->sequence = static_cast<u32>(render_targets_.size()) + 1;
   target.record->limit = ~u32{0};
+  render_targets_.push_back(target);
   return target;
 }
 
@@ -84,6 +85,14 @@ void GpuQueue::discard_work() {
   context_->channel = GpuChannelContext::kUnbound;
   context_->accepted = context_->unacknowledged = 0;
   *targets_.record = {};
+  for (const GpuSharedTarget& target : render_targets_) {
+    GpuWorkTarget& record = *target.record.record;
+    if (record.is_listed)
+      record = {.stamp_word = target.commands,
+                .sequence = record.sequence,
+                .commands = *target.commands.record,
+                .limit = record.limit};
+  }
 }
 
 GpuWorkPeriod GpuQueue::times_of(const GpuStamp& stamp) const {

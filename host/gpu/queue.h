@@ -90,13 +90,14 @@ class GpuQueue {
                         const GpuCompletion& completion);  // returns the command's address
 
   GpuDriver& driver_;
-  u32 submitted_ = 0, targets_added_ = 0, next_command_ = 0;
+  u32 submitted_ = 0, next_command_ = 0;
   bool has_barriers_ = false;  // barriers for the next work item have been submitted
   SharedRecord<u32> stamp_;
   SharedRecord<GpuCommandRing> ring_;
   SharedRecord<u64> commands_;
   SharedRecord<GpuTimeSlice> time_slice_;
   SharedRecord<GpuWorkTargetList> targets_;
+  std::vector<GpuSharedTarget> render_targets_;
   SharedRecord<GpuChannelContext> context_;
   SharedRecord<u64> usage_;
   SharedRecord<WorkRecords> slots_;

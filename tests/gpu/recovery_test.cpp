@@ -249,9 +249,13 @@ TEST(GpuRecovery, HostIsNotifiedAboutWorkAfterARequestedRecovery) {
   machine.session.run_for(soc::kMillisecond);
   machine.recoveries.request();
   ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
-  queue.submit({.duration = soc::kMillisecond, .target = &later});
-  ASSERT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
-  EXPECT_EQ(machine.driver.messages[0].words[0], +GpuCompletionNotification::kKind);
+  ++*discarded.commands.record;  // this target is used again, too
+  for (const host::GpuSharedTarget* const target : {&later, &discarded}) {
+    machine.driver.messages.clear();
+    queue.submit({.duration = soc::kMillisecond, .target = target});
+    ASSERT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
+    EXPECT_EQ(machine.driver.messages[0].words[0], +GpuCompletionNotification::kKind);
+  }
 }
 
 // After the host has requested a recovery, it may use the memory of the abandoned work's geometry and parameter buffer
