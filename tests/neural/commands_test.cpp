@@ -144,7 +144,9 @@ TEST_F(NeuralCommands, HaveTheExpectedReplies) {
     EXPECT_EQ(buffer.at<CommandHeader>().acknowledgement, acknowledgement);
     EXPECT_EQ(buffer.at<CommandHeader>().host_word, 0x1234'5678u);
   }
-  EXPECT_STREQ(host.send_command(CVRB_CMD_BUILDINFO, BuildInformation{}).record.platform, "cobrin");
+  const auto build = host.send_command(CVRB_CMD_BUILDINFO, BuildInformation{}).record;
+  EXPECT_STREQ(build.platform, "cobrin");
+  EXPECT_STRNE(build.tool_chain_version, "");
   EXPECT_EQ(host.send_command(CVRB_CMD_MCACHE_SIZE_GET, CacheSize{}).record.size, 0x30'0000u);
   EXPECT_EQ(host.send_command(CVRB_CMD_RESOURCE_INFO_GET, ProgramResourceLimits{}).record.processes, 128u);
 }

@@ -6,7 +6,8 @@
 #include "kernel/options.h"
 
 const char* GetToolchainName() { return "GNU"; }
-const char* GetToolchainVersion() { return __VERSION__; }
+// __VERSION__ also contains the compiler's name, and then does not fit into the host's record.
+const char* GetToolchainVersion() { return __clang_version__; }
 const char* GetToolchainType() { return "clang/clang++"; }  // the host's tools only accept this value
 const char* GetDisclaimer() { return "For the neural engine's controller only"; }
 const char* GetApplication() { return KSQ_client_version_string; }
