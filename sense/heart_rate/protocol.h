@@ -65,8 +65,8 @@ static_assert(sizeof(HeartRateReport) == 37);
 // When the watch is taken off, no light returns any more, but the reports continue. Some of these beats are even
 // confirmed. The host can recognise them by their `level` of 0.
 //
-// When the LEDs are adjusted because the wearer has stepped into strong sunlight, beats can be missing for about three
-// seconds. In the second generation, the time of the first beat after that can be wrong by a third of a second.
+// In the second generation, beats can be missing for about three seconds when the LEDs are adjusted because the wearer
+// has stepped into strong sunlight. The time of the first beat after that can be wrong by a third of a second.
 struct HeartBeatReport {
   u8 id = 0x88;
   u16 sequence;
