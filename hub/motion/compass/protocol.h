@@ -7,6 +7,7 @@ struct [[gnu::packed]] ResetCompassSampleCount {
   u8 code = kCommandCode;
 };
 
+// Sent after every 180,000 samples, which takes half an hour.
 struct [[gnu::packed]] CompassReport {
   u8 code = 31;
   u8 unused[3]{};
