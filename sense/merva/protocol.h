@@ -3,8 +3,8 @@
 // When the host starts the device, the requests 0x11, 0x12 and 0x40 to 0x47 get new default values. So the host has to
 // send its own values after the start: earlier ones are accepted, but lost.
 //
-// While turns are reported (mode 1), the firmware's core wakes up more than 1000 times a second, even if the crown rests.
-// To save energy, the host can select mode 0 or 2 while it needs no turns.
+// While turns are reported (mode 1), the firmware's core wakes up more than 1000 times a second, even if the crown
+// rests. To save energy, the host can select mode 0 or 2 while it needs no turns.
 #pragma once
 #include "sense/merva/frame.h"
 
