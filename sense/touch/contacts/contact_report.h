@@ -20,6 +20,9 @@
 //
 // The device only reports touches after its DeviceStateChange, one second after the host has started it.
 //
+// Requests that the device does not handle itself are answered by the touch controller. If the controller of the raw
+// glass refuses one, the answer's status is only the low byte of the IoStatus, such as 0xE2 for not_permitted.
+//
 // When a finger has left the glass, a report contains its contact with the phase `lifted`. The next report can contain
 // the contact once more, with the phase `none`.
 #pragma once
