@@ -68,10 +68,13 @@ TEST_F(HeartRateTest, ContinuousMeasurementFindsTheHeartRate) {
   // In sunlight, gain control adjusts the LEDs, and the measurement starts again. Until it has a new result, the host must
   // not receive the earlier heart rate as a reliable one.
   last.reset();
-  machine.skin.daylight = 0.6;
+  machine.skin.daylight = 2.5;
   machine.session.run_for(16 * soc::kSecond);
   ASSERT_TRUE(last);
   EXPECT_EQ(last->confidence, 0);
+  constexpr u32 kSlot = 5, kRegistersPerSlot = 12, kLedCurrent = 1;
+  EXPECT_GT(machine.optical_front_end->get(1, kSlot * kRegistersPerSlot + kLedCurrent) & 0xFF, 100)
+      << "in strong daylight, the LED has to be bright";
 }
 
 // Under trees, sun and shade alternate. If gain control interrupted the measurement in each shadow, the host would not

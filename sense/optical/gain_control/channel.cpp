@@ -106,6 +106,7 @@ bool advance_state(AgcChannel& channel, const AgcSamples& samples, const Applied
       channel.state = channel.state == kAgcAveraging ? kAgcSearching : kAgcChecking;
       return true;
     case kAgcSearching:
+      channel.searched_overexposed = is_overexposed(channel, samples);
       agc_led_currents(channel);
       channel.state =
           waits_for_common_sample_rate(channel) ? kAgcAwaitingCommonSampleRate : kAgcAveragingForCheck;
@@ -113,10 +114,11 @@ bool advance_state(AgcChannel& channel, const AgcSamples& samples, const Applied
       return false;
     case kAgcChecking: {
       // While a photodiode is saturated, its real light is unknown. Each search then only halves the gain until the
-      // lowest one is reached, and dims the LED afterwards.
+      // lowest one is reached, and dims the LED afterwards. The LED's current has to be searched again after that.
       constexpr u32 kWhileSaturated = 7;
       const u32 default_retries = agc_measurement_info(channel.measurement).is_slow ? 0 : 3;
-      const u32 retries = is_overexposed(channel, samples) ? kWhileSaturated : default_retries;
+      const bool is_light_unknown = channel.searched_overexposed || is_overexposed(channel, samples);
+      const u32 retries = is_light_unknown ? kWhileSaturated : default_retries;
       channel.state = agc_settle_check(channel, retries) ? kAgcSettled : kAgcSearching;
       return true;
     }

@@ -58,6 +58,7 @@ struct AgcChannel {
   bool gain_changed[kPhotodiodeCount], current_changed;
   u8 rate_classes;
   u8 retries;
+  bool searched_overexposed;  // whether a photodiode was saturated during the latest search
 
   u64 last_time;       // time of the latest frame that contains the measurement
   u32 settling_ticks;  // how long the measurement has been settling, in ticks
