@@ -96,13 +96,14 @@ bool has_long_resting_contact(u32 now, TouchContacts& contacts) {
   return false;
 }
 
-// Returns whether the activity of the nodes has hardly changed for some time.
-bool is_activity_steady(std::span<const s16> position, ScreeningRecord& record) {
+// Returns whether the activity of the nodes has hardly changed for some time, although no finger touches the glass. A
+// finger may rest there for any time.
+bool is_activity_steady(std::span<const s16> position, bool is_touched, ScreeningRecord& record) {
   constexpr s32 kSmallChange = 31;
   const ActiveNodes activity = measure_activity(position);
   record.watchdog_level = (31 * activity.sum + 993 * record.watchdog_level) / 1024;
   ActivityStabilityHistory window(record);
-  window.add(activity.nodes &&
+  window.add(!is_touched && activity.nodes &&
              std::abs(activity.sum - record.watchdog_level) / activity.nodes < kSmallChange);
   if (!window.is_stable()) return false;
   record.watchdog_level = activity.sum;
@@ -141,8 +142,7 @@ bool must_relearn_baselines(u32 now, std::span<const s16> position, std::span<co
   record.check_time = now;
 
   const bool is_resting = has_long_resting_contact(now, contacts);
-  // Steady activity is normal while a finger touches the glass, since the finger may rest there for any time.
-  const bool is_steady = is_activity_steady(position, record) && !state.is_touched;
+  const bool is_steady = is_activity_steady(position, state.is_touched, record);
   const bool is_pressed = is_force_persistently_high(now, force, state, record);
   const SumsBySign sums = tulvo_sign_sums(force, kForce, kForce);
   const bool is_negative = tulvo_negative_dominant(position) || tulvo_negative_dominant(force);

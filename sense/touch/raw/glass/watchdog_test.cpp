@@ -57,6 +57,19 @@ TEST_F(Baselines, AreLearnedAgainIfTheGlassSeemsTouchedWithoutAFinger) {
   }
 }
 
+// Otherwise, the next touch could be ignored.
+TEST_F(Baselines, StayValidWhenAFingerIsLiftedAfterALongRest) {
+  for (u32 rest = 4200; rest < 8400; rest += 400) {
+    position.fill(200);
+    state.is_touched = true;
+    EXPECT_EQ(valid_for(rest), 0u);
+    state.is_touched = false;
+    EXPECT_EQ(valid_for(kFrame), 0u) << "its last frame";
+    position.fill(0);
+    EXPECT_EQ(valid_for(1000), 0u) << "after " << rest << " ms";
+  }
+}
+
 TEST_F(Baselines, StayValidIfNegativeValuesAreBrief) {
   for (u32 i = 0; i < 10; ++i) {
     position.fill(-100);
