@@ -139,6 +139,10 @@ TEST_F(NeuralDebug, DescribesTheStateMachines) {
   EXPECT_EQ(debugger.send_command(kStateMachineByIndex, none), kNotFound);
   EXPECT_EQ(debugger.send_command(kStateMachineByIndex, last), kSuccess);
   EXPECT_STREQ(last.name, "QTXFSM");
+  NamedStateMachine named{{}, "QTXFSM", 0, 0}, nameless{};
+  EXPECT_EQ(debugger.send_command(kStateMachineByName, named), kSuccess);
+  EXPECT_EQ(named.handle, last.handle);
+  EXPECT_EQ(debugger.send_command(kStateMachineByName, nameless), kNotFound);
   LogLevelRecord level{{}, 0, last.handle, 300};
   EXPECT_EQ(debugger.send_command(kSetStateMachineLogLevel, level), kSuccess);
   EXPECT_EQ(level.level, 10u);

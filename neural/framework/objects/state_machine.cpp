@@ -47,6 +47,9 @@ class CFSM::Machine : public CDebugBase, public Link<CFSM> {
     return result;
   }
 
+  // Returns the table's name, or the machine's own name if the table has none.
+  const char* type_name() const { return table->name ? table->name : static_cast<const char*>(name); }
+
   FormattedText<33> name;
   const sCFSMElem* const table;
   const sCFSMElem* state;
@@ -188,7 +191,7 @@ CFSM::Machine* CFSM::FSMByIndexGet(int n) const {
   return find([n](const Machine&) mutable { return n-- == 0; });
 }
 CFSM::Machine* CFSM::FSMByNameGet(const char* name) const {
-  return find([name](const Machine& machine) { return std::strcmp(text(machine.table->name), name) == 0; });
+  return find([name](const Machine& machine) { return std::strcmp(machine.type_name(), name) == 0; });
 }
 bool CFSM::IsFSM(const void* address) {
   return instance && instance->find([address](const Machine& machine) { return &machine == address; });
@@ -198,7 +201,7 @@ void CFSM::Info(PrintFunction out) const {
   CObject::Info(out);
   int index = 0;
   find([&](const Machine& each) {
-    out("  [%03d] %p - %s - state: %s\n", index++, static_cast<const void*>(&each), text(each.table->name),
+    out("  [%03d] %p - %s - state: %s\n", index++, static_cast<const void*>(&each), each.type_name(),
         text(each.state->name));
     return false;
   });

@@ -85,6 +85,7 @@ class CFSM : public CObject {
 
   int TotGet() const;
   Machine* FSMByIndexGet(int n) const;  // index 0 is the newest machine
+  // Finds a machine by its table's name, or by its own name if the table has none.
   Machine* FSMByNameGet(const char* name) const;
   static bool IsFSM(const void* address);  // the address may be invalid
   void Info(PrintFunction out) const override;
