@@ -9,7 +9,7 @@ enum Query : u16 {
   // These use TextRecord.
   kConfiguration = 0,
   kTaskTimes = 1,
-  kAllTaskTimes = 2,
+  kAllTaskTimes = 2,  // the same as kTaskTimes
   kTasks = 3,
   kInterrupts = 21,
   kBufferPools = 22,
@@ -31,9 +31,9 @@ enum Query : u16 {
   kStateMachineByName = 16,       // uses NamedStateMachine
   kStateMachineLogLevel = 17,     // uses LogLevelRecord
   kSetStateMachineLogLevel = 18,  // uses LogLevelRecord; returns the previous level
-  kStateMachineLog = 19,          // uses ObjectText
+  kStateMachineLog = 19,          // uses ObjectText; the text is always empty
 
-  kUnitTests = 26,         // uses UnitTestResults
+  kUnitTests = 26,         // uses UnitTestResults, which are all 0 because the image contains no unit tests
   kEnvironment = 27,       // uses ObjectRecord
   kRunDebugFunction = 28,  // uses DebugFunctionCall
 

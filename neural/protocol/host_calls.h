@@ -3,13 +3,13 @@
 #include "common/types.h"
 
 enum HostCallId : u16 {
-  CVRB_CMD_CH_ERROR_NOTIFICATION = 0x100,
-  CVRB_CMD_CH_POWER_CONTROL = 0x101,
+  CVRB_CMD_CH_ERROR_NOTIFICATION = 0x100,     // never sent
+  CVRB_CMD_CH_POWER_CONTROL = 0x101,          // only sent when the host writes the property kReportPower
   CVRB_CMD_CH_SIGNPOST_NOTIFICATION = 0x102,  // a trace point; only sent within a group
   CVRB_CMD_CH_SIGNPOST_NOTIFICATION_GROUP = 0x103,
   CVRB_CMD_CH_RESET_NOTIFICATION = 0x104,
   CVRB_CMD_PROGRAM_EVENT = 0x300,
-  CVRB_CMD_USER_EVENT = 0x301,
+  CVRB_CMD_USER_EVENT = 0x301,  // never sent
   CVRB_CMD_DBG_EVENT = 0x302,
   CVRB_CMD_BACK_CHANNEL_RPC = 0x7000,
 };
@@ -54,10 +54,12 @@ struct ProgramEvent : HostCallHeader {
 };
 static_assert(sizeof(ProgramEvent) == 32);
 
+// Sent before a call's last ProgramEvent if the engine has reported debug events of the types 10 to 12 during the call:
+// one message for each of these types.
 struct DebugEvent : HostCallHeader {
   u64 uuid;
-  u32 words[4];
-  u32 kind;
+  u32 words[4];  // program, process, procedure, and the first task with an event of this type
+  u32 kind;      // the type minus 10
   u32 unused2;
 };
 static_assert(sizeof(DebugEvent) == 40);
