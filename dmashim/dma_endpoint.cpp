@@ -164,12 +164,15 @@ u32 DmaEndpoint::query_position(HostMessage request) {
 
   const bool was_enabled = shim_channel_disable(&channel_);
   // A buffer must not become complete while its end is still in the FIFO: the host's next request could discard it.
-  if (!channel_.is_draining()) shim_channel_flush(&channel_);
+  const bool is_draining = channel_.is_draining();
+  if (!is_draining) shim_channel_flush(&channel_);
   const s64 position = shim_channel_position(&channel_);
   collect_completed_pages();
   if (was_enabled) shim_channel_enable(&channel_);
 
-  if (position >= 0) {  // negative: the FIFO still contains bytes of the previous piece
+  // The position is unknown while the FIFO still contains bytes of the previous piece. `position` is then negative, but
+  // becomes 0 if the FIFO drains during this query.
+  if (!is_draining && position >= 0) {
     const BufferRecord* buffer = buffer_in_progress();
     if (!buffer && position)
       KSQ_abort("Endpoint: %d Query - Page Offset should be zero but is %08x!", index,

@@ -131,4 +131,23 @@ TEST(TransferPosition, CanBeQueriedDuringA4GigabyteTransfer) {
   }
   EXPECT_GT(last, 6000u);
 }
+
+// The peripheral takes one sample at each access to the shim, so for one of the lengths, the FIFO drains during the
+// query.
+TEST(TransferPosition, DoesNotGoBackWhenTheFifoDrains) {
+  Machine machine;
+  soc::Shim& shim = machine.board.shims[kAudioShim];
+  soc::Peripheral slow{.unit = 4, .rate = 1000}, fast{.unit = 4, .rate = soc::kSecond};
+  const auto continue_at_next_access = [&](auto, auto) { shim.connect(soc::Shim::transmit, 0, fast); };
+  slow.on_transmit = fast.on_transmit = continue_at_next_access;
+  auto& stream = machine.driver.endpoint(kMca0);
+  stream.configure(kFifo);
+  for (u32 samples = 2; samples <= 16; ++samples) {
+    shim.connect(soc::Shim::transmit, 0, slow);
+    const u32 tag = stream.enqueue(machine.allocate({{0, 4 * samples}}).buffer);
+    machine.session.run_for(1500 * soc::kMicrosecond);
+    EXPECT_EQ(stream.query_progress().tag, 0u) << samples;
+    stream.wait(tag);
+  }
+}
 }  // namespace
