@@ -1,4 +1,5 @@
 // Buffers that the host lends on "BUF_H2T" and receives back on "BUF_T2H". Each consists of up to four planes.
+// `neuralfw` has no pools for them, so it returns each buffer at once.
 #pragma once
 #include "common/types.h"
 
