@@ -37,8 +37,8 @@ static_assert(offsetof(GpuCommandRing, write) == 0x30 && offsetof(GpuCommandRing
 // slice with its next work.
 struct [[gnu::packed]] GpuTimeSlice {
   static constexpr u8 kNone = 0xFF;
-  // After so many scheduler passes, an idle context loses its time slice if `is_new` is still 1. Otherwise, it keeps
-  // the time slice until the host releases it, or another context needs its place.
+  // An idle context loses its time slice after this number of scheduler passes if `is_new` is still 1. Otherwise, it
+  // keeps the time slice until the host releases it, or another context needs its place.
   static constexpr s8 kMaxIdleSchedulerPasses = 4;
 
   u8 group;  // kNone until the scheduler has registered it

@@ -4,7 +4,7 @@
 #include "hub/motion/core/reports.h"
 #include "hub/motion/fall/impact_record.h"
 
-// Values of MotionAlarmReport::trigger. If the wearer still lies still 30 seconds after a kFallAlarm, the same alarm is
+// Values of MotionAlarmReport::trigger. If the wearer has not moved 30 seconds after a kFallAlarm, the same alarm is
 // sent again, followed by a FallStatusReport with kEmergencyCallSent. If the wearer has recovered, an ImpactReport with
 // FallAlert::cancelled follows instead.
 enum FallAlarm : u32 { kFallAlarm = 17, kNearFallAlarm = 18 };
