@@ -16,8 +16,8 @@
 // untouched glass. It reports the finger as lifted, and ignores all touches until nothing has touched the glass for 0.3
 // seconds. This happens if the device starts, if the host changes whether it expects a hand (request 0xA8), if the host
 // requests a new measurement (0xA0), and in the first 0.3 seconds after the removal of an object that has covered the
-// glass for more than eleven seconds. In the first second after the removal of an object that has covered the glass for a
-// shorter time, such as a palm, it happens rarely.
+// glass for more than eleven seconds. After a shorter cover, such as a palm, the firmware measures the untouched glass
+// between 0.2 and 0.7 seconds after the removal, and can ignore a touch that begins then.
 //
 // The device only reports touches after its DeviceStateChange, one second after the host has started it.
 //
