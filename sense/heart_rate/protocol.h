@@ -46,6 +46,7 @@ struct HeartRateReport {
   // five-minute period comes from the end of the period, for example because the wearer has just sat down: the next
   // valid one comes at least 62 seconds after it. `confidence` shows whether `heart_rate` is reliable meanwhile.
   // In the second generation, rates above 130 are often not valid in the first five minutes of the measurement.
+  // In the first generation, no rate is valid while kVandrel measures.
   u8 best, valid;
   u8 confidence;    // 0 to 255
   u32 flags;        // ArbiterResult::Flags
