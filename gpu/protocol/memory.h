@@ -35,6 +35,9 @@ static_assert(sizeof(GpuWorkTarget) == 0xA8);
 // vertex work that used the buffer needs its pixel work, which the host may skip (GpuFragmentStartCommand::is_skipped).
 // After a recovery that the host has requested, the firmware uses no buffer any more, but leaves `hardware_slot` as it
 // is. So the host must not wait for it then.
+//
+// The buffer must have pages before vertex work uses it. Without any, partial renders repeat endlessly, and no recovery
+// ends the work.
 struct [[gnu::packed]] GpuParameterBuffer {
   static constexpr s32 kNone = -1;
 
