@@ -55,7 +55,8 @@ TEST(SimulatedWrist, ClimbingStairsChangesTheHeight) {
 }
 
 TEST(SimulatedWrist, StaysUpstairsWhenTheArmMoves) {
-  const Wrist wrist({{Wrist::lowered, 1}, {Wrist::climbing_stairs, 20}, {Wrist::raised, 1}, {Wrist::lowered, 1}});
+  const Wrist wrist(
+      {{Wrist::lowered, 1}, {Wrist::climbing_stairs, 20}, {Wrist::raised, 1}, {Wrist::lowered, 1}});
   EXPECT_NEAR(wrist.pose(23).position.z, wrist.pose(21).position.z, 0.1);
 }
 }  // namespace

@@ -65,8 +65,8 @@ TEST_F(HeartRateTest, ContinuousMeasurementFindsTheHeartRate) {
   EXPECT_NEAR(last->beats_per_minute, 84, 4);
   EXPECT_GT(last->confidence, 0.06);
 
-  // In sunlight, gain control adjusts the LEDs, and the measurement starts again. Until it has a new result, the host must
-  // not receive the earlier heart rate as a reliable one.
+  // In sunlight, gain control adjusts the LEDs, and the measurement starts again. Until it has a new result, the host
+  // must not receive the earlier heart rate as a reliable one.
   last.reset();
   machine.skin.daylight = 2.5;
   machine.session.run_for(16 * soc::kSecond);

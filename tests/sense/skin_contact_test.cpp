@@ -589,8 +589,8 @@ TEST_F(SkinContact, MeasuresAllEightLightsDespiteOtherMeasurements) {
     EXPECT_NE(last->bytes.at(kFirstSet + i / 4 * kSetSize + kCurrents + i % 4), 0) << "light " << i;
 }
 
-// The host sends how sensitive each photodiode is to each LED, and limits for the comparison of the reflected lights. If
-// two lights differ more than that, the watch is not on skin.
+// The host sends how sensitive each photodiode is to each LED, and limits for the comparison of the reflected lights.
+// If two lights differ more than that, the watch is not on skin.
 TEST_F(SkinContact, EndsIfReflectedLightsDifferFromTheCalibration) {
   constexpr u8 kLimits = 0xE0;
   constexpr s32 kMaxRatio = 384;  // 1.5

@@ -18,7 +18,7 @@ struct [[gnu::packed]] ShortReport {
   enum Code : u8 {
     kBadConfiguration = 6,
     kWakeRequest = 8,  // the reason why the host was woken; `value`: a WakeReason (service.h)
-    kFallState = 13,  // never sent by this image
+    kFallState = 13,   // never sent by this image
     kStillness = 28,
     kSki = 34,  // `value`: a QVRSkiElevationRateTracker::Result (elevation/ski_tracker.h)
     kRecordingEnds = 35,
