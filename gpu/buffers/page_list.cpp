@@ -23,8 +23,8 @@ class PageList {
         list_(buffer.page_list, context, size_),
         blocks_(buffer.block_ring, context, u64{count_} * sizeof(GpuParameterBufferBlock)) {}
 
-  // Adds the pages of all blocks up to the host's write index, beginning at entry `place` of the page list. Returns the
-  // number of pages added.
+  // Adds the pages of all blocks up to the host's write index to the buffer. In the page list, they begin at
+  // `first_entry`. Returns the number of pages added.
   u32 append_blocks(u32 first_entry) {
     const GpuMemoryBlockRing* const ring = host_record(buffer_.block_control);
     const u32 end = ring ? ring->write : count_;
@@ -39,6 +39,7 @@ class PageList {
       index = (index + 1) % count_;
       buffer_.blocks_taken = index;
     }
+    buffer_.pages += pages;
     return pages;
   }
 
@@ -72,7 +73,7 @@ void kpqParameterBufferRebuild(GpuParameterBuffer& buffer, u32 first_block, u32 
   if (first_block != buffer.blocks) buffer.first_block = first_block;
   buffer.blocks_taken = buffer.first_block;
   buffer.pages = 0;
-  buffer.pages = PageList(buffer, context).append_blocks(0);
+  PageList(buffer, context).append_blocks(0);
   buffer.next_taken = 0;
   buffer.next_returned = 0;
   buffer.is_used_up = 0;
@@ -92,7 +93,6 @@ u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context) {
   // around, at the end of the list.
   const bool is_inside = buffer.next_taken < buffer.next_returned || buffer.is_used_up;
   const u32 pages = PageList(buffer, context).append_blocks(is_inside ? buffer.next_returned : buffer.pages);
-  buffer.pages += pages;
   if (is_inside) buffer.next_returned += pages;
   if (pages) buffer.is_used_up = 0;
   write_buffer_state(buffer, slot);

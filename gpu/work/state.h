@@ -19,8 +19,8 @@ bool kpqInstanceGroupActive(u32 data_master, u32 group);
 u32 kpqHighestQueueState(u32 data_master);  // returns a GpuQueueProgress::State
 
 void reset_progress_states();  // marks all queues as progressing
-// Clears what the host's memory contains about work on the GPU. There is no such work after the firmware's start, or
-// after the host has discarded all work.
+// Clears the states of running work in the host's memory. No work is running when the firmware starts, or after the
+// host has discarded all work.
 void clear_data_master_states();
 
 // Marks stalled queues as progressing if their data master has no work on the GPU any more: they need no recovery.

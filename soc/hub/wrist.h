@@ -68,11 +68,10 @@ class Wrist {
 
  private:
   std::vector<MovementPhase> phases_;
-  // At the start of each phase, and at the end of the last one: the pose relative to the floor on which the wearer
-  // stands, and the height of this floor in metres.
-  std::vector<Pose> poses_;
-  std::vector<double> floors_;
-  double start_;  // start time of the first phase, in seconds
+  // These vectors have an element for the start of each phase, and one for the end of the last phase.
+  std::vector<Pose> poses_;     // relative to the floor on which the wearer stands
+  std::vector<double> floors_;  // height of this floor, in metres
+  double start_;                // start time of the first phase, in seconds
   WatchPlacement placement_;
 };
 

@@ -124,9 +124,7 @@ struct StrongLight {
       return false;
     }
     if (channel.time % kInterval) return false;
-    const bool measures_daylight =
-        optical_meas_type_active(sample.type);  // false if the LED's light is modulated
-    if (!measures_daylight) return false;
+    if (!optical_meas_type_active(sample.type)) return false;  // modulated light contains no daylight
     float daylight = 0;
     for (u32 i = 0; i < AgcChannel::kPhotodiodeCount; ++i)
       if (channel.is_photodiode_tuned(i))

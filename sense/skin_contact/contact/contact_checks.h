@@ -53,7 +53,10 @@ class ContactChecks {
   ContactCheckResult fr_druv_level_check(const ContactLightLevels& light, bool is_clipped);
   // Returns whether there has been too much light for some time, but less than saturates the photodiode. Gain control
   // only notices saturation.
-  bool must_readjust_gain() const { return bright_ == 20 && !saturated_; }
+  bool must_readjust_gain() const {
+    constexpr u16 kFrames = 20;  // less than Tolerance::bright, so that the contact does not end before
+    return bright_ == kFrames && !saturated_;
+  }
   ContactCheckResult fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactCheckPhase phase);
 
   void write_limits(Writer& to) const;          // writes `enough_` and `min_`
