@@ -42,7 +42,8 @@ enum class GpuEvent : u32 {
   kVertexWorkCancelled = 0x25,           // the work was cancelled before it had begun
   kPixelWorkCancelled = 0x26,
   kChannelsNotified = 0x28,  // a bit for each channel, 32 in each argument
-  // identifier of the command, instance, start, end; also for the next two events
+  // identifier of the command, instance, start, end; also for the next two events. For skipped or lost work, the times
+  // are 0 or those of earlier work.
   kVertexWorkTimeMeasured = 0x2A,
   kPixelWorkTimeMeasured = 0x2B,
   kComputeWorkTimeMeasured = 0x2C,

@@ -98,7 +98,7 @@ union GpuStreamWord {
 
 // Addresses to which the firmware writes the start time and the end time of work. GpuTimeRange: the first start and the
 // last end of several pieces of work, in ticks. GpuStampAddresses: the times of a single piece of work, in nanoseconds;
-// these addresses are in memory that the GPU can read.
+// these addresses are in memory that the GPU can read. Work that the GPU has skipped or lost does not change any times.
 struct [[gnu::packed]] GpuTimeRange {
   GpuPointer<u64> first, last;
 };

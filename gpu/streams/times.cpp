@@ -1,7 +1,7 @@
-#include "gpu/hardware/time_stamps.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/scheduling/gpu_time.h"
 #include "gpu/streams/stream.h"
+#include "gpu/streams/time_stamps.h"
 
 Stream::Action record_work_times(Stream& stream) {
   const auto command = stream.command<GpuTimestampCommand>();

@@ -117,6 +117,18 @@ TEST_F(GpuDrawing, DoesNotRunWorkThatTheHostMarkedAsSkipped) {
   EXPECT_EQ(machine.gpu.runs.size(), 2u);
 }
 
+// The GPU's registers still contain the times of the previous frame.
+TEST_F(GpuDrawing, ReportsNoTimesForSkippedWork) {
+  machine.session.boot();
+  ASSERT_TRUE(wait_for(draw(10).pixels));
+  const Frame skipped = draw(10, {.is_skipped = true});
+  ASSERT_TRUE(wait_for(skipped.pixels));
+  for (const auto& [queue, stamp] : {std::pair{&vertices, skipped.vertices}, {&pixels, skipped.pixels}}) {
+    EXPECT_EQ(queue->times_of(stamp).begin, 0u);
+    EXPECT_EQ(queue->times_of(stamp).end, 0u);
+  }
+}
+
 TEST_F(GpuDrawing, ResumesPreemptedPixelWork) {
   host::GpuQueue& urgent = machine.driver.add_queue(kCompute);
   machine.session.boot();

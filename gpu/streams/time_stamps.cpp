@@ -1,9 +1,10 @@
-#include "gpu/hardware/time_stamps.h"
+#include "gpu/streams/time_stamps.h"
 
 #include "gpu/hardware/gpu.h"
 #include "gpu/memory/host_memory.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
+#include "gpu/work/data_master.h"
 
 namespace {
 constexpr struct {
@@ -31,6 +32,11 @@ void store_nanoseconds(GpuPointer<u64> address, u64 ticks) {
   if (address.address - kpqConfiguration.time_stamps > kReach) return;
   if (u64* const stamp = host_record(address)) *stamp = ticks * 125 / 3;
 }
+
+// If the GPU has not run the work, or was restarted since, the registers contain the times of earlier work, or 0.
+bool belongs_to_running_work(u64 end, u32 data_master, u32 instance) {
+  return end >= kpqDataMasters[data_master]->instances[instance].entry->started;
+}
 }  // namespace
 
 void KPQHALCommandBufferTimestampEnd(u32 identifier, u32 data_master, u32 argument,
@@ -39,8 +45,7 @@ void KPQHALCommandBufferTimestampEnd(u32 identifier, u32 data_master, u32 argume
   const auto& registers = kStampRegisters[data_master];
   const u64 start = read_time_stamp(registers.start), end = read_time_stamp(registers.end);
   report(registers.event, identifier, argument, start, end);
-  if (start == kpqTimeOffset)
-    return;  // the register is 0: the GPU was restarted and has lost the work's times
+  if (!belongs_to_running_work(end, data_master, argument)) return;
   if (const GpuTimeRange* const widened = host_record(range)) extend_range(*widened, start, end);
   if (GpuStampAddresses* const places = host_record(stamps)) {
     store_nanoseconds(places->start, start);
