@@ -196,6 +196,26 @@ TEST_F(RunModesWithPanel, ControllerReceivesThePanelsSettings) {
   EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
+// The panel reduces its highest brightness for bright pictures, so the firmware must know how bright the picture is.
+TEST_F(RunModesWithPanel, BrightPicturesAreLimitedInEveryMode) {
+  constexpr u32 kHighestLevel = 851;
+  const auto set_nits = [&](u32 nits) {
+    EXPECT_EQ(driver.link.call(host_calls::setProp, static_cast<u32>(GXV::RuntimeProperty::brightnessLevel),
+                               nits << 16),
+              CallStatus());
+    machine.session.run_for(soc::kSecond / 20);
+  };
+  for (const bool normal : {true, false}) {
+    EXPECT_EQ(set_normal(normal), CallStatus());
+    for (const u32 colour : {0x10'1010u, 0xFF'FFFFu}) {
+      EXPECT_TRUE(driver.wait(driver.show({}, colour)).is_shown);
+      machine.session.run_for(soc::kSecond / 20);
+      for (const u32 nits : {900, 1000}) set_nits(nits);
+      EXPECT_EQ(machine.panel.brightness() < kHighestLevel, colour == 0xFF'FFFF) << normal;
+    }
+  }
+}
+
 // The host may also control the panel's link directly, without the framebuffer.
 TEST_F(RunModesWithPanel, HostCanStopTheLinkWhileTheControllerUsesIt) {
   ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));

@@ -35,12 +35,12 @@ void UPPipe::start_picture_statistics(u64 frame_period) {
   histogram_.request_histogram(histogram_.stats_available());
 }
 
-// Called when normal mode begins or ends. In normal mode, the display's controller needs the statistics of the picture.
+// Called when normal mode begins or ends. The statistics of the picture are needed in each mode: the host reads them, and
+// the panel's brightness depends on them.
 void UPPipe::on_run_mode_changed(bool is_normal) {
   mark_all_registers_dirty();
   prc_.set_normal_mode(is_normal);
-  histogram_.request_histogram(is_normal && histogram_.stats_available());
-  if (!is_normal) histogram_.configure_hw();
+  histogram_.request_histogram(histogram_.stats_available());
 }
 
 // Updates the statistics of the picture. Their registers are only accessible while the panel's timings run and the pipe
