@@ -35,8 +35,8 @@ void UPPipe::start_picture_statistics(u64 frame_period) {
   histogram_.request_histogram(histogram_.stats_available());
 }
 
-// Called when normal mode begins or ends. The statistics of the picture are needed in every mode, because the host reads
-// them, and the panel's brightness depends on them.
+// Called when normal mode begins or ends. The statistics of the picture are needed in every mode, because the host
+// reads them, and the panel's brightness depends on them.
 void UPPipe::on_run_mode_changed(bool is_normal) {
   mark_all_registers_dirty();
   prc_.set_normal_mode(is_normal);
