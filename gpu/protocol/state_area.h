@@ -13,9 +13,13 @@ struct [[gnu::packed]] GpuSettings {
   Padding<0xC, 0x14> gap_c;
   u32 partial_renders_need_permission;  // the host must allow each partial render; takes effect immediately
   u32 never_stopped;                    // a bit for each data master whose running work must not be stopped
+  // For tests: number of progress checks between two ends of running compute work. The rest of such work never runs,
+  // although its stamp is written. 0: never.
   u32 compute_request_period;
-  u32 duty_cycle_off;  // in microseconds; 0 lets the firmware choose
-  u32 dump_pipes;      // logs the state of the GPU's pipes once, then is cleared; takes effect immediately
+  // How long the GPU is off in a control period if a performance limit requires that, in microseconds. 0: as long as
+  // the limit requires.
+  u32 duty_cycle_off;
+  u32 dump_pipes;  // logs the state of the GPU's pipes once, then is cleared; takes effect immediately
   u32 powers_down_when_idle;
   Padding<0x2C, 0x34> gap_2c;
   // Time from switching the GPU off until the coprocessor may sleep, in milliseconds. With
@@ -25,11 +29,13 @@ struct [[gnu::packed]] GpuSettings {
   // the performance counters are next set up.
   u32 power_sample_period;
   Padding<0x3C, 0x40> gap_3c;
-  // How the data masters share the GPU. 0: by recent use, 1: randomly, 2: as specified by arbitration_word. The
-  // firmware replaces 2 by 3 once it has applied arbitration_word.
+  // How the data masters share the GPU. 0: by recent use, 1: randomly (new shares every `arbitration_word` progress
+  // checks), 2: as specified by `arbitration_word`. The firmware replaces 2 by 3 once it has applied that word.
   u32 arbitration;
   u32 arbitration_word;
-  u32 disables_preemption;  // running work is not stopped for work of more urgent priority levels
+  // 1: how the data masters share the GPU only changes at regular checks, not when work is accepted or completed. The
+  // firmware replaces 1 by 2 at the next check.
+  u32 keeps_shares_between_checks;
   u32 arbitration_is_off, partial_renders_are_off;
   Padding<0x54, 0x5E> gap_54;
   u32 recovery_holds_threads;  // recoveries pause the firmware's other threads; takes effect immediately
@@ -133,10 +139,12 @@ struct [[gnu::packed]] GpuStateArea {
   // [0]: 0 or 1. If it is 1, the GPU also stays on until [1] checks have found no work since it was switched on. The
   // host then needs no doorbell to end a wait with GpuBarrier::late, but the core is busy during such a wait.
   u32 second_idle[2];
+  // `fixed_limit` and `fixed_level` replace the target and the level of GpuPowerRecord::fast_limiter unless they are 0.
   u32 power_ceiling, level_caps[2], fixed_limit, fixed_level, absolute_cap;
   GpuPowerLimiterParameters limiter;
   GpuControlLoopParameters controller;
   Padding<0x89AC, 0x9008> gap_89ac;
+  // The firmware sets this to each performance state that is lower than the current value. 0: off.
   u32 lowest_state;
   Padding<0x900C, 0x9010> gap_900c;
   GpuPointer<u32> selector_words;  // for each translation context

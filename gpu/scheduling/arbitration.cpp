@@ -111,8 +111,8 @@ namespace {
 // Calculates new shares when work of `channel` begins (`begins` is 1) or has ended (0), but only if the channel is more
 // urgent than all other work in flight on its data master.
 void update_shares(const Channel& channel, u64 begins) {
-  const bool is_fixed =
-      kpqConfiguration.fixed_arbitration & 1 || kpqSettings.disables_preemption || kpqSettings.arbitration;
+  const bool is_fixed = kpqConfiguration.fixed_arbitration & 1 || kpqSettings.keeps_shares_between_checks ||
+                        kpqSettings.arbitration;
   u64 in_flight[kDataMasterCount];
   for (u32 d = 0; d < kDataMasterCount; ++d) in_flight[d] = levels_with_work_in_flight(d);
   u64& own = in_flight[channel.data_master];
@@ -131,9 +131,9 @@ void on_channel_work_completed(const Channel& channel) {
 void apply_test_arbitration(u32 tick) {
   enum Mode : u32 { kByUsage, kRandom, kFixedSharesRequested, kFixedSharesApplied };
   constexpr u32 kAcknowledged = 2;
-  if (kpqSettings.disables_preemption == 1) {
-    kpqSettings.disables_preemption = kAcknowledged;
-    kpqStateArea->settings.disables_preemption = kAcknowledged;
+  if (kpqSettings.keeps_shares_between_checks == 1) {
+    kpqSettings.keeps_shares_between_checks = kAcknowledged;
+    kpqStateArea->settings.keeps_shares_between_checks = kAcknowledged;
   }
   const u32 word = kpqSettings.arbitration_word;
   if (kpqSettings.arbitration == kFixedSharesRequested) {
