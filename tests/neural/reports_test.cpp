@@ -1,6 +1,7 @@
 // needs: images/neuralfw
 // The firmware notifies the host when a call ends. It can also send statistics, debug events, listings and trace
 // points.
+#include "host/text.h"
 #include "neural/protocol/statistics.h"
 #include "tests/neural/programs.h"
 
@@ -113,6 +114,21 @@ TEST_F(NeuralReports, PrintsEachCallsEventsInTheRequestedFormat) {
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(statuses_of(2), (Statuses{kCallStarted, kCallDone}));
   EXPECT_NE(host.texts.find("Total time: 720 ticks, 30 us"), std::string::npos) << host.texts;
+}
+
+// Each task starts at the time when the previous one ends.
+TEST_F(NeuralReports, ListsTheEndOfATaskBeforeTheNextStart) {
+  constexpr u32 kTasks = 10, kByTime = 2;
+  set_property(kDebugEventFormat, kByTime);
+  const u32 program = load(host::NeuralProgram(machine.session.memory, kTasks));
+  call(program, create_process(program), 2, 1);
+  machine.session.run_for(soc::kMillisecond);
+  std::size_t position = 0;
+  for (u32 task = 0; task < kTasks; ++task)
+    for (const char* const event : {"Start", "End"}) {
+      position = host.texts.find(host::print(" %5u       %7s ", task, event), position);
+      ASSERT_NE(position, std::string::npos) << task << event << host.texts;
+    }
 }
 
 TEST_F(NeuralReports, EventListsAreNotPrintedIfEventsWereDropped) {

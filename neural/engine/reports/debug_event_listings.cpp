@@ -1,6 +1,7 @@
 // Prints listings of a network's debug events for the host.
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "neural/engine/reports/debug_events.h"
 #include "neural/framework/objects/logger.h"
@@ -118,13 +119,14 @@ void CQtxDebugEventsManager::print(u64 index, u32 mode) {
     return;  // without the dropped events, totals and counts would be wrong
   }
   const DebugEventRecords all(records(own), count);
-  const auto comes_first = [by_time = mode == kByTime](const auto& one, const auto& other) {
-    if (!by_time && one.event().task != other.event().task) return one.event().task < other.event().task;
-    return one.time < other.time;
+  // A task often starts at the time when the previous task ends. Sorting these two events by task lists the end first.
+  const auto position = [by_time = mode == kByTime](const PerformanceRecord& record) {
+    const u64 task = record.event().task, time = record.time;
+    return by_time ? std::pair(time, task) : std::pair(task, time);
   };
   // Sorts with a heap, which stays within the array even if the host changes the records meanwhile.
-  std::ranges::make_heap(all, comes_first);
-  std::ranges::sort_heap(all, comes_first);
+  std::ranges::make_heap(all, {}, position);
+  std::ranges::sort_heap(all, {}, position);
   switch (mode) {
     case kByTask: return print_events_by_task(own.nid, all);
     case kByTime: return print_events_by_time(own.nid, all);
