@@ -134,7 +134,8 @@ enum NeuralProperty : u32 {
   kServerState = 2,
   kDummyCallMode = 0xA0,
   kStopOrPause = 0xB0,  // 1 stops the image, 2 pauses the thread for ten seconds
-  kEnginePower = 0xC0,
+  kEnginePower =
+      0xC0,  // 1: switches the engine on until the next call has ended, 0: switches it off if it is idle
   kProgramLogLevel = 0x10A0,
   // How the firmware prints the debug events of each completed call. 0: not at all, 1: by task, 2: by time, 3: the
   // duration of each task, 4: task switches after the first one, 5: the call's total time. The formats 1 to 4 list all
@@ -150,14 +151,17 @@ enum NeuralProperty : u32 {
   kAuxiliaryTraceValue = 0x10A8,
   kChecksReadOnlySections = 0x10A9,
   kCheckTaskIds = 0x10B0,
-  kBypassGraphEngine = 0x10C0,
-  kCallRepetitionCount = 0x1101,  // how often the firmware runs each call
+  kBypassGraphEngine = 0x10C0,  // 0: all calls fail, since this firmware has no graph engine
+  // How often the firmware repeats each call. From 2 on, it also runs the call once before the repetitions and once
+  // after them, so 20 repetitions take 22 runs.
+  kCallRepetitionCount = 0x1101,
   kAbortMode = 0x1201,
   kResetMode = 0x1202,
   kPrintTaskSwitchesAlias = 0x1203,  // the same as kPrintTaskSwitches
   kReportEventsOfEachTask = 0x1301,  // 1: provides memory to list all events of calls with more than 64 tasks
-  kReportPower = 0x1601,
-  kTracePointTypes = 0x1602,
+  kReportPower = 0x1601,             // the host cannot write this property
+  kTracePointTypes = 0x1602,         // the host can only write this property with CVRB_CMD_TRACE_ENABLE
+  // Time in milliseconds after which the firmware sends trace points if no further ones follow: 0 to 29.
   kTraceFlushTime = 0x1603,
   kUnusedProperty1604 = 0x1604,  // has no effect
 };

@@ -4,7 +4,7 @@
 
 enum HostCallId : u16 {
   CVRB_CMD_CH_ERROR_NOTIFICATION = 0x100,     // never sent
-  CVRB_CMD_CH_POWER_CONTROL = 0x101,          // only sent when the host writes the property kReportPower
+  CVRB_CMD_CH_POWER_CONTROL = 0x101,          // never sent
   CVRB_CMD_CH_SIGNPOST_NOTIFICATION = 0x102,  // a trace point; only sent within a group
   CVRB_CMD_CH_SIGNPOST_NOTIFICATION_GROUP = 0x103,
   CVRB_CMD_CH_RESET_NOTIFICATION = 0x104,

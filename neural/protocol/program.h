@@ -11,10 +11,13 @@
 //
 // Each call ends with a ProgramEvent (host_calls.h): kCallDone or kCallFailed. Only then may the host reuse the call's
 // buffers. If the reply is kFailed, because of an invalid priority or length, there is no event; the event reports all
-// other errors. Each process can have eight calls at a time; further ones fail.
+// other errors. Each process can have eight calls at a time; further ones fail. They run in the order in which the host
+// sends them, whatever their priorities are. An urgent call can only overtake calls of other processes.
 //
 // The firmware does not abort a call that hangs: the host has to limit the time that it waits, and then terminate the
-// process. This aborts the process's calls, except those that are about to complete.
+// process. This aborts the process's calls, except those that are about to complete. It can take more than two seconds.
+// After a hang or an error of one call, the firmware may run other calls again from their beginning, so the output
+// buffers of a call must not overlap with its input buffers.
 #pragma once
 #include "common/fields.h"
 #include "neural/protocol/host_calls.h"
