@@ -71,6 +71,7 @@ inline constexpr Call<'D570', CallStatus(const EncodedObject& dictionary, u32 is
 
 // The following calls transfer values of the display itself, not those of the host's services.
 // D211 reports the brightness of the panel relative to the brightness that the host has requested, as a 16.16 number.
+// It ignores limits such as `blNitsCap`.
 inline constexpr Call<'D211', void(u32 scale)> brightness_scale;
 inline constexpr Call<'D102', void(HostRegistryKey key, u32 value)> set_number;
 inline constexpr Call<'D103', void(HostRegistryKey key, u32 value)> set_boolean;
