@@ -28,7 +28,12 @@
 // glass refuses one, the answer's status is only the low byte of the IoStatus, such as 0xE2 for not_permitted.
 //
 // When a finger has left the glass, a report contains its contact with the phase `lifted`. The next report can contain
-// the contact once more, with the phase `none`.
+// the contact once more, with the phase `none`. There are two exceptions:
+//
+// - When a palm covers the glass, the next report contains no contacts. The palm's contact follows, and can have the
+//   same id as one of the fingers.
+// - On the raw glass, the contact of a finger that has made a gesture ends with the phase `just_released` instead, even
+//   if the host disables gestures before the finger leaves the glass.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
