@@ -5,8 +5,8 @@
 // the mode again and again. In the first quarter of a second after the report, the mode is still ending, and the device
 // refuses that with IoStatus::not_ready.
 //
-// If an optical chip does not answer for about two seconds, the firmware restarts it. Since the watch can have been taken
-// off meanwhile, the device then reports that there is no contact, with the reason kContactEndForced.
+// If an optical chip does not answer for about two seconds, the firmware restarts it. The watch can have been taken off
+// meanwhile, so the device then reports that there is no contact, with the reason kContactEndForced.
 #pragma once
 #include "common/types.h"
 
