@@ -52,10 +52,22 @@ IoStatus FifoImu::setRange(u32 part, u32 range) {
   const u32 selected = HMX_interval_table_ceil(setting.codes, range).value;
   const u32 previous = std::exchange(sensor(part).calibration_full_scale, selected);
   if (previous != selected) {
+    auto& changes = range_changes_[part];
+    std::shift_right(changes.begin(), changes.end(), 1);
     last_range_change_ = HMX_get_time();
-    range_changes_[part] = {last_range_change_, previous};
+    changes.front() = {last_range_change_, previous};
   }
   return status;
+}
+
+// Returns the range with which a part has measured at this time.
+u32 FifoImu::range_at(u32 part, u64 time) {
+  u32 range = sensor(part).calibration_full_scale;
+  for (const RangeChange& change : range_changes_[part]) {
+    if (time > change.time) break;
+    range = change.previous;
+  }
+  return range;
 }
 
 // Converts the counts of samples that the chip has measured before a change of the range. `time` is that of the first
@@ -63,10 +75,9 @@ IoStatus FifoImu::setRange(u32 part, u32 range) {
 void FifoImu::convert_to_new_ranges(std::span<Entry> entries, u64 time) {
   for (Entry& entry : entries) {
     for (u32 part = 0; part < kPartCount; ++part) {
-      const auto& [changed, previous] = range_changes_[part];
-      if (time > changed) continue;
+      const s32 measured = static_cast<s32>(range_at(part, time));
       const s32 current = static_cast<s32>(sensor(part).calibration_full_scale);
-      for (s32& axis : entry.samples[part].counts) axis = axis * static_cast<s32>(previous) / current;
+      for (s32& axis : entry.samples[part].counts) axis = axis * measured / current;
     }
     time += step(entry);
   }

@@ -193,6 +193,7 @@ class FifoImu : public HMXImuDriver {
   DrainedBatch drain();  // reads all waiting frames
   Entry read_entry(u32 index) const;
   u64 step(const Entry& entry) const { return u64{fifo_divisor_} * intervals_[entry.rate]; }
+  u32 range_at(u32 part, u64 time);
   void convert_to_new_ranges(std::span<Entry> entries, u64 time);
   IoStatus set(u32 part, const ImuModel::Setting& setting, u32 value);
   IoStatus get(const ImuModel::Setting& setting, u32& value);
@@ -203,6 +204,7 @@ class FifoImu : public HMXImuDriver {
     u64 time = 0;
     u32 previous = 0;  // range before the change
   };
-  std::array<RangeChange, kPartCount> range_changes_{};
+  // The latest changes of each part, newest first. Samples can wait in the FIFO during several changes.
+  std::array<std::array<RangeChange, 4>, kPartCount> range_changes_{};
   u64 last_range_change_ = 0;  // of any part
 };

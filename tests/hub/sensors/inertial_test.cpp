@@ -126,16 +126,23 @@ TEST_P(InertialSensor, MeasuresCorrectlyWithAnyRangeAndClock) {
   }
 }
 
-// Samples that wait in the FIFO were measured with the previous range.
-TEST_P(InertialSensor, MeasuresCorrectlyDuringAChangeOfTheRange) {
+// Samples that wait in the FIFO were measured with the previous range, or with an earlier one.
+TEST_P(InertialSensor, MeasuresCorrectlyDuringChangesOfTheRange) {
   machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 10}});
-  for (host::HubService* sensor : {&accelerometer, &gyroscope}) request(*sensor, kReportInterval, 5'000);
+  for (host::HubService* sensor : {&accelerometer, &gyroscope}) {
+    request(*sensor, kLatency, 1'000'000);
+    request(*sensor, kReportInterval, 5'000);
+  }
   session.run_for(2 * soc::kSecond);
   for (host::HubService* sensor : {&accelerometer, &gyroscope}) sensor->reports.clear();
-  for (const auto& [acceleration, rotation] : {std::pair(16u, 1000u), {32u, 2000u}}) {
-    request(accelerometer, kRange, acceleration);
-    request(gyroscope, kRange, rotation);
-    session.run_for(200 * soc::kMillisecond);
+  struct Change {
+    u32 acceleration, rotation;
+    u64 milliseconds;  // until the next change
+  };
+  for (const Change& change : {Change{16, 1000, 200}, {32, 2000, 200}, {8, 250, 10}, {32, 2000, 1'200}}) {
+    request(accelerometer, kRange, change.acceleration);
+    request(gyroscope, kRange, change.rotation);
+    session.run_for(change.milliseconds * soc::kMillisecond);
   }
   constexpr double kDegreesPerRadian = 180 / std::numbers::pi;
   EXPECT_LT(largest_error(accelerometer, [](const Wrist::Readings& felt) { return felt.acceleration; }),
