@@ -110,10 +110,13 @@ void Ct836::restart() {
 }
 
 IoStatus Ct836::setInterval(u32 interval) {
-  period_code_ = light_measurement_period_code(interval);
+  const u8 code = light_measurement_period_code(interval);
+  const IoStatus status = write(kMeasurementPeriod, code);
+  handleData();  // a waiting sample was measured with the previous period
+  period_code_ = code;
   interval_ = interval * 1000;
   update_expected_sample_period();
-  return write(kMeasurementPeriod, period_code_);
+  return status;
 }
 
 // Starts a burst of measurements: the display may be needed soon, and its brightness has to match the light.

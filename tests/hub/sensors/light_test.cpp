@@ -61,6 +61,22 @@ TEST_F(Light, IsMeasuredAtTheRequestedInterval) {
   }
 }
 
+// When the interval changes, the latest sample can still wait. It was measured for the previous interval.
+TEST_F(Light, IsMeasuredCorrectlyWhenTheIntervalChanges) {
+  u32 samples = 0;
+  chip.on_sample = [&](soc::Time) { ++samples; };
+  for (const u16 interval : {200, 20, 100}) {
+    const u32 before = samples;
+    while (samples == before) session.run_for(20 * soc::kMicrosecond);
+    light.reports.clear();
+    EXPECT_EQ(light.set(kReportInterval, interval), IoStatus::ok);
+    session.run_for(500 * soc::kMillisecond);
+    EXPECT_FALSE(light.reports.empty());
+    for (const host::HubReport& report : light.reports)
+      EXPECT_NEAR(Reader(report.data).read<HMX_light_sample>().lux, chip.lux, 5) << interval;
+  }
+}
+
 TEST_F(Light, ReportDescriptorDeclaresAnArrayOfSixBytes) {
   constexpr u32 kGetDescriptor = 1, kCount = 16, kInput = 18;
   const auto descriptor = light.command(kGetDescriptor).data;
