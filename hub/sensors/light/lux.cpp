@@ -5,7 +5,7 @@
 namespace {
 constexpr u32 kIntegrationCycleTime = 2780,
               kMaxIntegrationCycles = 256;  // `kIntegrationCycleTime` in microseconds
-constexpr u16 kGainSwitchedFlag = 0x8000;
+constexpr u16 kGainSwitchedFlag = 0x8000, kMaxCount = 0x7FFF;
 constexpr u8 kLowestGain = 3;
 
 s32 integration_cycles(u32 interval) {
@@ -39,7 +39,7 @@ LightLevel compute_light_level(const LightCalibration& calibration, const LightM
     cycles = std::max(cycles - (measurement.gain_register & 7) - 2, 1);
     level.gain = kLowestGain;
   }
-  const s32 limit = cycles < 64 ? 1024 * cycles - 1 : 65534;
+  const s32 limit = std::min(1024 * cycles, s32{kMaxCount}) - 1;
   if (std::max(channels[0], channels[1]) > limit) {
     level.lux = kMaxLux;
     return level;

@@ -25,6 +25,7 @@ TEST(Lux, DependOnCountsTimeAndGain) {
       {"twice the gain", {{1010, 100}, kReference, 2, 0}, 200},
       {"almost too much", {{15359, 0}, kReference, 1, 0}, 7674},
       {"too much", {{15360, 0}, kReference, 1, 0}, kMaxLux},
+      {"too much for a long measurement", {{0x8000 | 0x7FFF, 0x8000}, 1, 1, 0xDC | 1}, kMaxLux},
       {"the chip has changed its gain", {{0x8000 | 1010, 0x8000 | 100}, kReference, 1, 0xDC | 1}, 6000},
       {"hardly any time is left", {{0x8000 | 1010, 0x8000}, 255, 1, 7}, 60'000},
   };

@@ -2,6 +2,10 @@
 // sensor reports nothing. The host then sets kReportInterval as a u16 in milliseconds. Values of another size are
 // ignored, except 0, which switches the sensor off.
 //
+// A report contains 65,535 lux if the light was too bright for the duration of the measurement, which is the interval.
+// Intervals of 43 to 100 ms are suitable for direct sunlight. The simulated chip only measures up to 10,000 lux at
+// 700 ms, and up to 5,000 lux at 20 ms.
+//
 // A raised wrist starts the sensor for a second if it is off. If the host sends the interval 0 within the first 0.1
 // seconds of this, the answer is IoStatus::error, but the sensor still stops at the end of the second.
 #pragma once

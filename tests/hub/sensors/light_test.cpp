@@ -77,6 +77,12 @@ TEST_F(Light, IsMeasuredCorrectlyWhenTheIntervalChanges) {
   }
 }
 
+TEST_F(Light, IsReportedAsTheMaximumIfALongMeasurementOverflows) {
+  chip.lux = 30'000;
+  EXPECT_EQ(light.set(kReportInterval, u16{700}), IoStatus::ok);
+  EXPECT_EQ(measure(2 * soc::kSecond).back(), 65'535);
+}
+
 TEST_F(Light, ReportDescriptorDeclaresAnArrayOfSixBytes) {
   constexpr u32 kGetDescriptor = 1, kCount = 16, kInput = 18;
   const auto descriptor = light.command(kGetDescriptor).data;
