@@ -16,6 +16,8 @@ enum SensorProperty : u32 {
   kChipVersion = 18,  // text; property 19 returns the same
   // Maximum delay of a client's samples. 0: the limits of the other clients apply, which can exceed a second. Samples
   // for the host can be up to 80 ms later, because the core fetches the samples of all sensors together.
+  // A client with the latency 0 also costs power: while the host is awake, the core wakes up for each batch of samples
+  // that the chip has collected for all clients, up to 100 times a second, even if the client's interval is a second.
   kLatency = 22,
   kUnusedProperty = 25,
   kSupportedRates = 33,  // table of rates in hertz
