@@ -67,7 +67,10 @@ void dmashim_tunables_power_callback(void*, const KSQ_power_change& change) {
 }
 
 void dmashim_power_callback(void*, const KSQ_power_change& change) {
-  if (change.ends_sleep) shim_irq_setup_internal();
+  if (change.begins_sleep) perf_sleep_begin();
+  if (!change.ends_sleep) return;
+  shim_irq_setup_internal();
+  perf_sleep_end();
 }
 
 u32 dmashim_crashlog_writer(void*, u8* output, u32 capacity) {

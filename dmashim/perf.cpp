@@ -18,7 +18,7 @@ struct ActivityStartTimes {  // start time of each activity; 0: it is not runnin
   u64 busy, idle, interrupt;
   u64 channels[std::size(ShimStatistics{}.channels)];
 } starts;
-u64 reset_at;
+u64 reset_at, sleep_began_at;
 
 void add_time_since(u64& start, u64& total) {
   if (start) total += _ksq_timebase_now() - start;
@@ -75,6 +75,14 @@ void perf_busy_begin() { starts.busy = _ksq_timebase_now(); }
 void perf_busy_end() { add_time_since(starts.busy, statistics.busy); }
 void perf_idle_begin() { starts.idle = _ksq_timebase_now(); }
 void perf_idle_end() { add_time_since(starts.idle, statistics.idle); }
+void perf_sleep_begin() { sleep_began_at = _ksq_timebase_now(); }
+// If the sleep has interrupted a pass of the main loop, this pass continues now. Counts the sleep as idle time.
+void perf_sleep_end() {
+  if (!starts.busy) return;  // the main loop was idle, and this time is already being measured
+  const u64 duration = _ksq_timebase_now() - sleep_began_at;
+  starts.busy += duration;
+  statistics.idle += duration;
+}
 void perf_count_pass() { ++statistics.passes; }
 void perf_count_sleep() { ++statistics.sleeps; }
 void perf_irq_begin() { starts.interrupt = _ksq_timebase_now(); }

@@ -7,6 +7,9 @@ void perf_busy_begin();
 void perf_busy_end();
 void perf_idle_begin();
 void perf_idle_end();
+// Call these when the coprocessor goes to sleep, and when it is awake again.
+void perf_sleep_begin();
+void perf_sleep_end();
 void perf_count_pass();
 void perf_count_sleep();
 void perf_irq_begin();

@@ -102,6 +102,19 @@ TEST_F(Sleep, RecordingCompletesAfterwardsWithItsLastByte) {
   }
 }
 
+// The sleep begins while the firmware still cuts the buffer into pieces.
+TEST_F(Sleep, CountsAsIdleTimeInStatistics) {
+  auto& stream = machine.driver.endpoint(kMca0);
+  stream.configure(kFifo);
+  machine.driver.reset_statistics();
+  stream.enqueue(machine.allocate({{0, 4096}}).buffer);
+  sleep_and_wake();
+  const ShimStatistics statistics = machine.driver.statistics();
+  EXPECT_LT(statistics.busy, 24'000u);  // a millisecond
+  EXPECT_NEAR(static_cast<double>(statistics.busy + statistics.idle), static_cast<double>(statistics.elapsed),
+              24'000);
+}
+
 TEST_F(Sleep, RegisterSettingsOfTheHostAreRestoredAfterwards) {
   const std::vector<RegisterTunable> tunables = {{kTuned, 8, 0xFF00'0000'0000'00F0, 0x1234'5678'9ABC'DEF7},
                                                  {kTuned + 8, 0, ~0ull, 1},
