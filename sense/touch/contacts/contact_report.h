@@ -32,8 +32,8 @@
 //
 // - When a palm covers the glass, the next report contains no contacts. The palm's contact follows, and can have the
 //   same id as one of the fingers.
-// - On the raw glass, the contact of a finger that has made a gesture ends with the phase `just_released` instead, even
-//   if the host disables gestures before the finger leaves the glass.
+// - On the raw glass, the contact of a finger that has made a gesture ends with the phase `just_released`, even if the
+//   host disables gestures before the finger leaves the glass. Only after a tap, the phase `lifted` precedes it.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
