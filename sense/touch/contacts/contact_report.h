@@ -19,8 +19,9 @@
 // glass for more than eleven seconds. After a shorter cover, such as a palm, the firmware measures the untouched glass
 // between 0.2 and 0.7 seconds after the removal, and can ignore a touch that begins then.
 //
-// On the clean glass, two fingers that are less than about 10 mm apart are reported as one contact, and three fingers
-// can cover so much of the glass that they are reported as a palm.
+// Two fingers that are less than about 10 mm apart are reported as one contact. On the raw glass, they can also be
+// ignored, because together they are larger than a fingertip. Three fingers can cover so much of either glass that they
+// are reported as a palm.
 //
 // The device only reports touches after its DeviceStateChange, one second after the host has started it.
 //
