@@ -86,6 +86,22 @@ TEST_F(SensingHostTest, RepeatsAPartlyReadPacketInANewRing) {
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
 }
 
+// While a driver on the host hangs, reports fill its ring and the firmware's memory for packets. One request is still
+// unanswered when the next driver announces a new ring.
+TEST_F(SensingHostTest, AcceptsANewRingWhenReportsHaveFilledTheOldOne) {
+  constexpr u8 kMode = 0x00, kContinuous = 1, kTimebase = 0xD6;
+  EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+  machine.session.run_for(50 * soc::kMillisecond);
+  host.receive_through_ring(256);
+  EXPECT_EQ(host.set(kVandrel, kMode, {kContinuous}).status, IoStatus::ok);
+  host.sleep_for(4 * soc::kSecond);
+  machine.session.run_for(3900 * soc::kMillisecond);
+  host.send_packet(0x11, kComm, 0, {kHidGet, 0, 1, 0, 0, 0, 0, 0, kTimebase});
+  machine.session.run_for(50 * soc::kMillisecond);
+  EXPECT_NO_THROW(host.receive_through_ring(4096));
+  EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
+}
+
 // The firmware notifies the host through the FIFO of packets in the ring. The host has not read the FIFO's packets yet
 // when the first packet is written to the ring.
 TEST_F(SensingHostTest, IsNotifiedOfPacketsInItsRingWhileTheFifoStillContainsOthers) {

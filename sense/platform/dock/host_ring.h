@@ -11,6 +11,9 @@
 // more rarely, at least every 32 milliseconds. So a ring for 100 bytes transports at most 100 kilobytes a second. If
 // the devices report more than that, even replies do not arrive.
 //
+// The host may replace a full ring without reading it. But while more than 2 KB of replies wait for space in the ring,
+// the firmware may read no further requests, so the host has to read the ring first.
+//
 // The firmware still notifies the host through the FIFO, with kDockNotification. In the second generation, it also
 // sends the packets through the FIFO while its link to the always-on processor is closed, since it cannot write to the
 // ring then.

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-bool PacketRing::add(DockHeader header, std::span<const comm_iovec> payload) {
+bool PacketRing::add(DockHeader header, std::span<const comm_iovec> payload, u32 reserved) {
   u32 length = 0;
   for (const comm_iovec& part : payload) length += part.length;
   header.length = static_cast<u16>(dock_padded_size(length));
   const u32 start = committed_;
-  if (size() - 1 - used() < sizeof header + header.length + sizeof(u32)) {
+  if (size() - 1 - used() < sizeof header + header.length + sizeof(u32) + reserved) {
     ++overflows;
     return false;
   }

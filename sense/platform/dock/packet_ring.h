@@ -18,8 +18,9 @@ class PacketRing {
   constexpr explicit PacketRing(std::span<u8> space, u32 threshold = 0)
       : threshold_(threshold), space_(space) {}
 
-  // Appends a packet, after setting the payload's length in its header. Returns false if there is no room.
-  bool add(DockHeader header, std::span<const comm_iovec> payload);
+  // Appends a packet, after setting the payload's length in its header. Returns false if there is no room, or if fewer
+  // than `reserved` bytes would stay free.
+  bool add(DockHeader header, std::span<const comm_iovec> payload, u32 reserved = 0);
 
   // Returns the next contiguous bytes, after `skipped` bytes.
   std::span<const u8> next(u32 skipped = 0) const;

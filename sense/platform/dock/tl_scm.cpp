@@ -50,8 +50,13 @@ tl_scm_endpoint endpoints[kMaxEndpoints];
 u32 endpoint_count;
 tl_scm_stats stats;
 
+// Reports leave this many bytes of `urgent_packets` free for replies. Otherwise, a host that no longer reads its full
+// ring could not replace it: the firmware reads no further request until there is room for the reply to the last one.
+constexpr u32 kReservedForReplies = 2048;
+
 u32 add(PacketRing& ring, const DockHeader& header, std::span<const comm_iovec> payload, u32 flags) {
-  if (!ring.add(header, payload)) {
+  const bool is_urgent_report = header.type == kDockReport && &ring == &urgent_packets;
+  if (!ring.add(header, payload, is_urgent_report ? kReservedForReplies : 0)) {
     ++tl_scm_link_errors.overflows;
     return 1;
   }
