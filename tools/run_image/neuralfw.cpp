@@ -27,7 +27,7 @@ struct Network {
     return machine.host.send_command(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
   }
   void call(u32 process, u32 priority, u64 number) {
-    const host::NeuralProgramCall call{program, process, priority, number, buffer.address, buffer.address};
+    const host::NeuralProgramCall call{program, process, priority, number, input.address, output.address};
     machine.host.send_command(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call));
   }
   void wait_for_calls(std::size_t ended) {
@@ -39,7 +39,8 @@ struct Network {
 
   host::NeuralMachine& machine;
   const host::NeuralProgram content;
-  const host::Buffer buffer = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
+  const host::Buffer input = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
+  const host::Buffer output = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
   u32 program;
 };
 

@@ -9,9 +9,10 @@ void measure_neural_instruction_costs() {
   const u32 program = machine.host.send_command(CVRB_CMD_LOAD_PROGRAM, content.record).record.program;
   const u32 process =
       machine.host.send_command(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
-  const host::Buffer buffer = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
+  const host::Buffer input = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
+  const host::Buffer output = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
   const auto call = [&] {
-    const host::NeuralProgramCall call{program, process, 7, 1, buffer.address, buffer.address};
+    const host::NeuralProgramCall call{program, process, 7, 1, input.address, output.address};
     machine.host.send_command(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call));
     machine.session.run_for(soc::kMillisecond);
   };
