@@ -105,6 +105,29 @@ TEST_F(NeuralEngine, AnErrorEndsOnlyItsOwnCall) {
     EXPECT_EQ(statuses_of(i), (Statuses{kCallStarted, i >= 2 && i <= 4 ? kCallFailed : kCallDone})) << i;
 }
 
+// A call that writes to its own input would calculate a wrong result if it were restarted.
+TEST_F(NeuralEngine, AnErrorDoesNotRestartTheNextCall) {
+  constexpr u32 kTasks = 30;
+  const host::NeuralProgram wrong(
+      machine.session.memory,
+      host::NeuralProgramFile(
+          {.operations = {{.tasks = std::vector<host::NeuralTask>(2), .bars = {{1, 10}, {2, 11}}}}}));
+  const u32 bad = load(wrong), good = load_tasks(kTasks);
+  const u32 culprit = create_process(bad), other = create_process(good);
+  u32 started_tasks = 0;
+  machine.engine.hangs = [&](const soc::EngineRun& run) {
+    if (run.bars[0]) ++started_tasks;  // only the valid program has this address
+    return false;
+  };
+  machine.engine.compute = {};
+  call(bad, culprit, 7, 1);
+  call(good, other, 7, 2);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallFailed}));
+  EXPECT_EQ(statuses_of(2), (Statuses{kCallStarted, kCallDone}));
+  EXPECT_EQ(started_tasks, kTasks);
+}
+
 TEST_F(NeuralEngine, RefusesDescriptorsWithoutAHeader) {
   const u32 good = load_tasks(3), other = create_process(good);
   u64 uuid = 0;

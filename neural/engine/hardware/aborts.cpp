@@ -68,13 +68,25 @@ void CQtxEngineExeLoopY59::handleAbort_abortRaisePriority(const Job& job) {
   raise_priority(*own);
 }
 
-// After an error, the engine may have stopped or may continue with the network. The network is removed in either case.
+// Returns whether the engine has already begun the next network of the request's queue.
+bool CQtxEngineExeLoopY59::has_left_engine(const _sEngineRequest& request) const {
+  u32 network, task;
+  pVrbDrv.GetLastCommittedTDInfo(&network, &task);
+  const _sEngineRequest* const last = find_request_of_network(network);
+  return last && last != &request && last->hwPriority == request.hwPriority;
+}
+
+// After an error, the engine may have stopped, continue with the network, or have begun the next one. In the last case,
+// the queue is not aborted, because this would restart the next network.
 void CQtxEngineExeLoopY59::end_failed_requests() {
   const auto has_failed = [](const _sEngineRequest* request) { return request && request->has_failed; };
   while (std::exchange(has_failed_requests_, false))
-    for (u32 queue = 0; queue < kPriorityCount; ++queue)
+    for (u32 queue = 0; queue < kPriorityCount; ++queue) {
+      for (_sEngineRequest* const request : running_[queue])
+        if (has_failed(request) && has_left_engine(*request)) finish(*request, kRequestAborted);
       if (std::ranges::any_of(running_[queue], has_failed))
         abort_queue(queue, [=](const _sEngineRequest& request) { return has_failed(&request); });
+    }
 }
 
 // Removes the requests for which `should_abort` returns true from a queue of the engine, and restarts the queue's other

@@ -75,6 +75,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void handleAbort_raisePriority(const Job& job);
   void handleAbort_abortRaisePriority(const Job& job);
   void raise_priority(_sEngineRequest& request);
+  bool has_left_engine(const _sEngineRequest& request) const;
   void end_failed_requests();
   template <typename Filter>
   void abort_queue(u32 queue, Filter should_abort);
