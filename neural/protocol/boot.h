@@ -16,6 +16,9 @@
 // Then the firmware requests memory (kMemoryChannel), and accepts commands (commands.h). It also requests memory while
 // it handles a command, so the host must answer such requests while it waits for a reply. All memory of the host must
 // be in the window chip::kNeuralHostWindowAddress (chip/neural.h).
+//
+// When the firmware starts, the neural engine must have power and be idle. Firmware that was shut down or has crashed
+// may leave the engine without power, busy or hung, so the host must reset the engine before it loads the image again.
 #pragma once
 #include "common/types.h"
 
