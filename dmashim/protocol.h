@@ -164,6 +164,8 @@ struct BufferDescriptor {
 };
 static_assert(sizeof(BufferDescriptor) == BufferDescriptor::kSizeInUnits * kSegmentUnitSize);
 
+// Each entry must refer to memory. The firmware only checks that the entry ends within the 48-bit address range. If
+// not, it skips the entry, and kComplete does not count its bytes.
 struct [[gnu::packed]] PageEntry {
   u64 address;
   u32 length;  // arbitrary; may span several pages
@@ -262,6 +264,7 @@ static_assert(sizeof(RegisterTunable) == 24);
 // numbered consecutively, in the order of DeviceType. Unused channels before a shim's first device are counted as well.
 struct ShimStatistics {
   u64 elapsed;
+  // Durations in which the firmware's main loop worked or waited. Both include interrupts, and `idle` includes sleeps.
   u64 busy;
   u64 idle;
   u64 interrupts;
