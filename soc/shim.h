@@ -22,7 +22,7 @@ struct Peripheral {
   u64 rate = 1000;  // transfers a second
 
   // For transmission: `on_transmit` receives each unit that was sent to the peripheral. If it is not set, `transmitted`
-  // collects the bytes instead. `gaps` counts the transfers in the middle of the stream that found the FIFO empty.
+  // collects the bytes instead, and `gaps` counts the transfers in the middle of the stream that found the FIFO empty.
   std::vector<u8> transmitted{};
   u64 gaps = 0;
   std::function<void(std::span<const u8> unit, Time time)> on_transmit{};

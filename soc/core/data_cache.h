@@ -8,7 +8,8 @@
 // core's own copy. The first access to a page, and each change of the firmware's own translation, updates them.
 //
 // Limitations:
-// - A page that is mapped both cached and uncached is treated as uncached from then on.
+// - A page that is mapped both cached and uncached is treated as uncached from then on. If it has dirty lines at that
+//   time, a conflict is reported, even if the firmware uses the two mappings for different lines.
 // - Storing a value that the memory already contains does not make a line dirty.
 // - The host's classes read outdated memory without a warning.
 // - Instructions for cache and translation maintenance take up to three nanoseconds too long, so times differ slightly.
