@@ -25,9 +25,11 @@ ChannelMask channels_of_priority_levels(u32 first, u32 end) {
   return channels;
 }
 
+// Ignores work that waits until another channel has emptied its parameter buffer: that may depend on compute work.
 bool has_waiting_work(u32 data_master, u32 end_of_levels) {
-  const ChannelMask waiting = kpqChannelSets.to_dispatch | kpqChannelSets.to_resume;
-  return !(waiting & kpqChannelSets.data_master[data_master] & channels_of_priority_levels(0, end_of_levels))
+  const ChannelSets& sets = kpqChannelSets;
+  const ChannelMask waiting = (sets.to_dispatch | sets.to_resume) - (sets.held_up - sets.in_flight);
+  return !(waiting & sets.data_master[data_master] & channels_of_priority_levels(0, end_of_levels))
               .is_empty();
 }
 bool is_graphics_work_waiting(u32 end_of_levels) {

@@ -261,6 +261,27 @@ TEST_F(GpuBuffers, PageListIsRebuiltWhenTheHostRequestsIt) {
   EXPECT_EQ(buffer.page_list().size(), +host::GpuBuffer::kPagesPerBlock);
 }
 
+// The second frame waits until the buffer is empty. This needs the first frame's pixel work, which waits for compute
+// work of a less urgent level.
+TEST_F(GpuBuffers, ComputeWorkRunsWhileABufferWaitsForItsRebuild) {
+  machine.enable_power_control();
+  host::GpuQueue& compute = machine.driver.add_queue(kCompute, kGpuPriorityLevelCount - 1);
+  machine.session.boot();
+  const host::GpuVertexResults first = machine.driver.add_geometry(buffer),
+                               second = machine.driver.add_geometry(buffer);
+  const auto submit_vertices = [&](const host::GpuVertexResults& geometry) {
+    return vertices.submit(
+        {.duration = 50 * soc::kMicrosecond, .geometry = &geometry, .pages = 20, .rendered_by = &pixels});
+  };
+  ASSERT_TRUE(wait_for(submit_vertices(first)));
+  buffer.record->needs_rebuild = 1;
+  const host::GpuStamp last = submit_vertices(second);
+  machine.session.run_for(100 * soc::kMicrosecond);
+  const host::GpuStamp computed = compute.submit({.duration = soc::kMillisecond});
+  pixels.submit({.duration = 80 * soc::kMicrosecond, .after = {computed}, .geometry = &first});
+  EXPECT_TRUE(wait_for(last));
+}
+
 TEST_F(GpuBuffers, CanBeBoundToTheGpuByACommandStream) {
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();

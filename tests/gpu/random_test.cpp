@@ -74,8 +74,9 @@ struct RandomGpuWork : testing::Test {
     });
   }
 
+  // Waits for up to 10 seconds, since the late answers delay other work, too.
   void run_until(const std::function<bool()>& done) {
-    for (u32 i = 0; i < 1000 && !done(); ++i) {
+    for (u32 i = 0; i < 10'000 && !done(); ++i) {
       answer_requests();
       machine.session.run_until(done, soc::kMillisecond);
     }
