@@ -35,6 +35,9 @@ static_assert(offsetof(GpuCommandRing, write) == 0x30 && offsetof(GpuCommandRing
 // let contexts of the same priority level interrupt each other more often. So the host should also send a
 // GpuReleaseTimeSliceCommand for a queue that stays open, but is not used for a long time. The queue gets a new time
 // slice with its next work.
+//
+// Among contexts of the same priority level, the one with the lowest channel number comes first, until its budget is
+// used. If more than about eight contexts always have long work, those with the highest numbers hardly get any time.
 struct [[gnu::packed]] GpuTimeSlice {
   static constexpr u8 kNone = 0xFF;
   // An idle context loses its time slice after this number of scheduler passes if `is_new` is still 1. Otherwise, it
