@@ -153,6 +153,19 @@ TEST_F(HeartRateTest, SendsLightWhileAWalkersHeartRateIsMissing) {
   EXPECT_EQ(reports[kEpisodeEnd], 1u);
 }
 
+// The host can request up to 18 hours between spot measurements, which are longer measurements at rest.
+TEST_F(HeartRateTest, FirstSpotMeasurementWaitsForALongPeriod) {
+  constexpr u8 kSpotPeriod = 0x80, kSpotKind = 0x8E, kByTachogram = 1, kMeasurementStarts = 0x92;
+  constexpr u32 kSeconds = 256 * 60;
+  set(kMode, {kContinuous});
+  set(kSpotKind, {kByTachogram});
+  set(kSpotPeriod, {kSeconds & 0xFF, kSeconds >> 8});
+  machine.session.run_for(80 * soc::kSecond);
+  EXPECT_TRUE(std::ranges::none_of(host.reports, [](const host::SensingReport& report) {
+    return report.interface == kTelurix && report.bytes[0] == kMeasurementStarts;
+  }));
+}
+
 TEST_F(HeartRateTest, SendsWristMotionDiagnosticsIfTheHostEnablesThem) {
   constexpr u8 kMotion = 0x04, kDiagnostics = 0x06, kClassifier = 0x0E, kScore = 0x51, kSampling = 0x53;
   constexpr std::size_t kRuns = 19, kPeriods = 14;

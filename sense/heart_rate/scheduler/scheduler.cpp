@@ -43,7 +43,7 @@ void HeartRateScheduler::start() {
   run_ = {};
   spot_trigger_.clear();
   if (!state.is_first_spot_measurement)
-    spot_trigger_.period_minutes = static_cast<u8>(spot_measurement_period / 60);
+    spot_trigger_.period_minutes = static_cast<u16>(spot_measurement_period / 60);
   heart_rate_history.begin();
   motion = {};
   gap_filling_result = kNoGapFillingResult;
@@ -412,7 +412,7 @@ void HeartRateScheduler::telurix_channel_switch(u32 channel, bool on) {
 void HeartRateScheduler::set_spot_measurement_period(u16 seconds) {
   spot_measurement_period = seconds;
   state.is_first_spot_measurement = 1;
-  spot_trigger_.period_minutes = static_cast<u8>(seconds / 60);
+  spot_trigger_.period_minutes = static_cast<u16>(seconds / 60);
   spot_trigger_.clear();
 }
 

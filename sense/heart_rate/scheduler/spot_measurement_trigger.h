@@ -17,7 +17,7 @@ class SpotMeasurementTrigger {
 #pragma pack(pop)
   static_assert(sizeof(Evaluation) == 11);
 
-  u8 period_minutes = 5;
+  u16 period_minutes = 5;
   u64 last_end = 0;
 
   // Called with each result. `motion_count`: amount of movement since the previous result.
