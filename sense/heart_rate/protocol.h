@@ -2,8 +2,8 @@
 // 1/24,000,000 s in the first generation, and 1/32768 s in the second.
 //
 // A mode begins some frames after its request, with report 0x43. When kContinuousMode begins, the device resets the
-// host's activity data (0x88 and 0x8D) and verdicts (0x9A, 0x9C and 0x9E), so the host has to send these after that
-// report.
+// host's activity data (0x88 and 0x8D), verdicts (0x9A, 0x9C and 0x9E) and test values (0x9D), so the host has to send
+// these after that report.
 //
 // When the wearer steps into strong sunlight, and some time after the end of the sunlight, the device adjusts its LEDs.
 // Each adjustment delays the next HeartRateReport by up to ten seconds. In the first generation, the measurement then
@@ -35,9 +35,9 @@ enum HeartRateMode : u8 {  // values for kDeviceModeReportId
 struct HeartRateReport {
   u8 id = 0x80;
   u16 sequence;
-  u64 time;
+  u64 time;      // when `heart_rate` was determined, up to five seconds before the report
   u8 tag, kind;  // kind: ArbiterResult::Kind (sense/heart_rate/results/result.h)
-  u64 elapsed;   // since the start of the measurement
+  u64 elapsed;   // from the start of the measurement to `time`
   // In beats per minute; unreliable unless `valid` is 1. It can be up to 20 seconds old, for example after the watch
   // was taken off. In this mode, the light is measured only eight times a second. Therefore, the second generation can
   // report rates above 160 as much lower ones, even with a high confidence. The first generation reports rates from 192

@@ -45,6 +45,9 @@ struct SchedulerState {
 };
 static_assert(sizeof(SchedulerState) == 73);
 
+// Set by the host (0x84). The pause after a spot measurement is as many hours as its seconds divided by
+// `deferral_divisor`. If the Tachogram measures for 256 seconds or longer, the next measurement comes too early, since
+// its time is counted modulo 256 seconds.
 struct SpotMeasurementTiming {
   u16 deferral_divisor = 60, duration = 60;
   u32 slot_period = 7200;

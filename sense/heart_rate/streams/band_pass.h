@@ -18,7 +18,7 @@ struct BandPassBlock {
   enum Flags : u32 { kFirstSampleRow = 0x1000 };  // in addition to SampleBinFlags
 
   u32 rate;
-  u64 time;
+  u64 time;  // of the last row
   u8 count;
   struct {
     s32 pulse;  // normalised value without a unit, in steps of 1/2^20
