@@ -70,7 +70,7 @@ WristMotionSummary motion_of(const AlgorithmInput& input) {
   return {result.activity, {motion.x, motion.y, motion.z}};
 }
 
-// Sends a regular summary, which contains the movement since the previous one.
+// Sends a regular summary, which contains the movement at the time of the previous one.
 void report_summary(const AlgorithmInput& input, const ContactFrame& frame) {
   static u64 last;
   static u16 sequence;

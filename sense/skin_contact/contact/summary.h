@@ -30,7 +30,7 @@ struct ContactSummary {
       float max, min;
     } extremes[2];
   } lights[2];
-  WristMotionSummary motion;
+  WristMotionSummary motion;  // at the time of the previous summary
 };
 static_assert(sizeof(ContactSummary) == 185);
 #pragma pack(pop)

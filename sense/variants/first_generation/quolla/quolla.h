@@ -1,6 +1,9 @@
 // A set-up of the front end that the host defines. It consists of slots with their lights and photodiodes, of patterns,
 // which are lists of slots to measure, and of the order in which the patterns are measured. The host edits the set-up
 // in the state kQuollaBeingEdited; leaving this state checks it.
+//
+// The LEDs stay off until the host also defines their currents and gains (request 0xB0 to the optical device) and
+// assigns these to the samples (0xB1).
 #pragma once
 #include "sense/platform/comm_status.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"
