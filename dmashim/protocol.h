@@ -49,7 +49,8 @@ union HostMessage {
   // kEnqueue: accept buffers again after some were refused because there were too many.
   Bit64<25> accept_again;
   // kEnqueue: transfer the buffer again and again until the stream is stopped. Then kComplete and
-  // BufferTimestamps describe only the last repetition.
+  // BufferTimestamps describe only the last repetition. A transmission should have at least two repeated buffers: with
+  // a single one, the FIFO runs empty after each repetition, and there is a gap unless the firmware refills it in time.
   Bit64<26> repeat;
 };
 
