@@ -39,6 +39,8 @@ IoStatus SN1902036::probe(u32&) {
   port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   port_.configure(HMXRegisterPort::kStreamChannel);
   port_.enable(HMXRegisterPort::kStreamChannel, 0);
+  // If only this image has restarted, the converter still has its previous settings.
+  ignore(write(kConfiguration, u16{Configuration::kResetValue}));
   HMX_sleep_us(kPowerUp);
   u16 chip = 0;
   IoStatus status = read(kConfiguration, chip);

@@ -43,6 +43,8 @@ IoStatus Ct836::start(RunLoop& main) {
   main.addEventSource(has_light_);
   HMX_event_source_enable(has_light_);
   setDeviceInfo(chip_, "Fyrra", kName, "0");
+  // If only this image has restarted, the chip is still measuring.
+  ignore(modify_register(kControl, kMeasuringBit, 0));
   return IoStatus::ok;
 }
 

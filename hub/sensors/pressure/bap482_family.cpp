@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "hub/framework/sleep.h"
+
 namespace {
 constexpr u64 kRetryTime = 4000;  // in microseconds
 }
@@ -11,6 +13,9 @@ void Bap482Family::attach(RunLoop& run_loop) {
   frames_.attach(run_loop, port_);
   retry_.init<&Bap482Family::retry_request>(this);
   run_loop.addEventSource(retry_);
+  // If only this image has restarted, the chip is still measuring with its previous settings.
+  constexpr u32 kTries = 10;
+  for (u32 i = 0; i < kTries && !try_stop(); ++i) HMX_sleep_us(kRetryTime);
 }
 
 // Functions that apply settings to the chip.

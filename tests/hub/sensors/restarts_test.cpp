@@ -124,6 +124,32 @@ TEST_P(UnusedSensor, IsConfiguredAgainAfterAPowerLoss) {
   for (u64 i = 0; i < before.size(); ++i) EXPECT_EQ(afterwards[i], before[i]) << std::hex << i;
 }
 
+// If only the image restarts, the sensors keep their power, and are still measuring with their previous settings.
+TEST(RestartedImage, ConfiguresRunningSensorsAgain) {
+  host::HubMachine machine;
+  soc::Environment& sensors = machine.board.environment;
+  sensors.converter.inputs[soc::Sn1902036::kBatteryInputIndex] = 100;
+  machine.session.boot();
+  const auto find = [&](const char* name) -> host::HubService& { return machine.driver.service(name); };
+  EXPECT_EQ(find("pressure").set(kReportInterval, u32{4'166}), IoStatus::ok);
+  EXPECT_EQ(find("als").set(kLightCalibration, sensors.light.calibration()), IoStatus::ok);
+  EXPECT_EQ(find("als").set(kReportInterval, u16{43}), IoStatus::ok);
+  EXPECT_EQ(find("batt-adc").command(kAdcStart, bytes_of(u32{31'250})).status, IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+
+  machine.restart();
+  ASSERT_TRUE(machine.session.run_until(machine.session.is_up, soc::kSecond));
+  u32 pressures = 0, lights = 0;
+  sensors.bap482.on_sample = [&](soc::Time) { ++pressures; };
+  sensors.light.on_sample = [&](soc::Time) { ++lights; };
+  EXPECT_EQ(find("batt-adc").command(kAdcStart, bytes_of(u32{31'250})).status, IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  const u32 interval = Reader(find("pressure").get(kReportInterval).data).read<u32>();
+  EXPECT_NEAR(pressures, 1'000'000 / interval, 1);
+  EXPECT_EQ(lights, 0u) << "nobody has requested it";
+  EXPECT_GT(find("batt-adc").reports.size(), 25u);
+}
+
 const auto name_of = [](const auto& info) { return std::string(info.param.chip); };
 INSTANTIATE_TEST_SUITE_P(Chips, RestartedSensor, testing::ValuesIn(kSensors), name_of);
 INSTANTIATE_TEST_SUITE_P(Chips, UnusedSensor,
