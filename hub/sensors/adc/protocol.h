@@ -2,6 +2,9 @@
 // the battery's current, and "disp-adc", which measures the display's current. Each of their reports contains an
 // HMX_adc_sample (samples.h). Only the internal services "adc", "batt-channel" and "disp-channel" also have the
 // properties of every sensor.
+//
+// A compass TLD3170 needs the battery's current, too. "batt-adc" then also sends reports to a host that has not
+// requested any, until the host sends kAdcStop.
 #pragma once
 #include "common/types.h"
 
