@@ -146,6 +146,8 @@ void show_touch_scenes(host::SensingMachine& machine) {
                     print("%.0f", static_cast<double>(machine.chip.core.busy() - busy) / frames)});
   }
   machine.touch->scan([](double) { return Fingers{}; });
+  // The firmware of the raw glass can ignore touches until 0.7 seconds after the palm.
+  machine.session.run_for(soc::kSecond);
   std::cout << host::table(rows);
 }
 
