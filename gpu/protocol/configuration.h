@@ -40,6 +40,7 @@ struct [[gnu::packed]] GpuConfiguration {
   Padding<0x470, 0x474> gap_470;
   u32 maintenance_period;  // counted in progress checks (see progress_check_period), like the other periods below
   Padding<0x478, 0x47C> gap_478;
+  // If 0, the host is notified of each completed piece of work, even if several of them share a GpuWorkTarget.
   u32 collects_targets;
   Padding<0x480, 0x488> gap_480;
   // If set, GpuPowerRecord::powered_off keeps its value when the GPU is switched off. The durations that
