@@ -5,6 +5,7 @@
 #include "kernel/core/interrupts.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mmu.h"
+#include "kernel/time/timer.h"
 
 namespace {
 // Returns whether page tables can map the complete range. If not, the entry is treated as empty.
@@ -113,6 +114,8 @@ void DmaEndpoint::retire_completed_buffers() {
 void DmaEndpoint::complete(BufferRecord& buffer) {
   const HostMessage message =
       host_message(index, buffer.tag, kComplete, kBufferCompleteParameter, buffer.completed);
+  // An empty buffer has no pieces, which would have set the time.
+  if (buffer.times.completed == BufferRecord::kStillOpen) buffer.times.completed = _ksq_timebase_now();
   if (buffer.response) {
     *buffer.response = buffer.times;
     KSQ_cache_clean_invalidate(buffer.response, sizeof *buffer.response);

@@ -14,8 +14,6 @@ constinit HostMemory response_buffer{sizeof(BufferTimestamps), kMaxResponseSlots
                                      HostMemory::Mapping::keep_cached_lines};
 
 namespace {
-constexpr u64 kStillOpen = ~u64{0};
-
 const void* segment_list_unit(u32 unit) { return &segment_list.bytes()[u64{unit} * kSegmentUnitSize]; }
 bool fits_in_segment_list(u32 unit, u64 units) { return unit + units <= segment_list.count(); }
 

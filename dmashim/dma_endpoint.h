@@ -9,6 +9,8 @@
 extern HostMemory segment_list, response_buffer;
 
 struct BufferRecord {
+  static constexpr u64 kStillOpen = ~u64{0};  // value of `times.completed` until all bytes are transferred
+
   const PageEntry* pages = nullptr;  // the buffer's pages, described in the segment list
   u32 page_count = 0;
   BufferTimestamps* response = nullptr;

@@ -76,6 +76,16 @@ TEST_P(Streams, ReceiveIntoAnyAddressAndLengthWithoutLoss) {
   EXPECT_EQ(received, first(peripheral.sent, received.size()));
 }
 
+TEST(EmptyBuffer, ReportsWhenItWasCompleted) {
+  Machine machine;
+  auto& stream = machine.driver.endpoint(kMca0);
+  stream.configure(kFifo);
+  const auto [bytes, times] = stream.wait(stream.enqueue(machine.allocate({{64, 0}}).buffer));
+  EXPECT_EQ(bytes, 0u);
+  EXPECT_GE(times.completed, times.enqueued);
+  EXPECT_LE(times.completed, machine.chip.core.ticks());
+}
+
 TEST(Peripherals, CountOnlyGapsInTheirOwnStream) {
   Machine machine;
   soc::Peripheral first{.unit = 4, .rate = 48'000}, second = first;
