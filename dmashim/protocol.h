@@ -81,7 +81,7 @@ enum Opcode : u32 {
   kResume = 10,
   // Requests to the statistics endpoint
   kResetStatistics = 15,
-  kWriteStatistics = 16,
+  kWriteStatistics = 16,  // acknowledged even if the host has not set any memory for the statistics
   // Replies
   kAcknowledge = 101,  // data: the request's opcode
   kError = 102,        // parameter: a RequestError
