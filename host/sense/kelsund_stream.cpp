@@ -14,7 +14,7 @@ KelsundStream::KelsundStream(SecondCoprocessor& coprocessor, soc::ChipInterface&
   coprocessor.on_device_message = [this](u8 opcode, SecondCoprocessor::Payload payload) {
     handle_message(opcode, payload);
   };
-  coprocessor.on_start = [this] {
+  coprocessor.on_reset = [this] {
     streams_ = false;
     frame_commands_.clear();
   };

@@ -18,7 +18,7 @@ SecondCoprocessor::SecondCoprocessor(Session& session, soc::Mailbox32& mailbox)
               [this] {
                 is_up_ = false;
                 std::ranges::fill(sent_, u16{0});
-                on_start();
+                on_reset();
                 send_word(kStartLink);
               }),
       reads_(session.chip,
@@ -45,6 +45,7 @@ void SecondCoprocessor::power_off() {
   runs_ = is_up_ = false;
   for (soc::Alarm* const alarm : {&starts_, &reads_, &registers_}) alarm->cancel();
   mailbox_.power_off();
+  on_reset();
 }
 
 void SecondCoprocessor::handle_word(CoprocessorControlWord word) {

@@ -20,7 +20,8 @@ class SecondCoprocessor {
 
   void send(CoprocessorEndpoint endpoint, u8 opcode, Payload payload);
   std::function<void(u8 opcode, Payload payload)> on_device_message;
-  std::function<void()> on_start = [] {};  // called when the coprocessor starts; it has then lost its state
+  // Called when the coprocessor starts or is switched off; it has then lost its state.
+  std::function<void()> on_reset = [] {};
 
   void crash(const std::string& message);
   void restart();  // restarts only this coprocessor

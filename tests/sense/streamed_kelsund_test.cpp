@@ -51,6 +51,19 @@ TEST_F(StreamedKelsundTest, StreamsUntilItIsStopped) {
   EXPECT_EQ(errors(kMarkedSamples), 0u);
 }
 
+// If only the image restarts, the chip and the second coprocessor are still streaming.
+TEST_F(StreamedKelsundTest, StreamsAgainAfterTheImageRestarts) {
+  boot();
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  host.reset_connection();
+  boot();
+  EXPECT_FALSE(machine.second_coprocessor.is_up());
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  EXPECT_GE(sent(kEntries).size(), 4u);
+}
+
 TEST_F(StreamedKelsundTest, StreamsAfterASlowCoprocessorStart) {
   machine.second_coprocessor.device_delay = 50 * soc::kMillisecond;
   boot();
