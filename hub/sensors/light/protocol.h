@@ -8,6 +8,10 @@
 //
 // A raised wrist starts the sensor for a second if it is off. If the host sends the interval 0 within the first 0.1
 // seconds of this, the answer is IoStatus::error, but the sensor still stops at the end of the second.
+//
+// If the activity algorithms also use the sensor (KeepLightSensorOn in hub/motion/activity/commands.h), it keeps the
+// host's last interval after the host has switched it off. For example, it still wakes the core 50 times a second if
+// this interval was 20 ms. To avoid this, the host sets an interval of 200 ms before it sends 0.
 #pragma once
 #include "common/types.h"
 
