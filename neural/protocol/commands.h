@@ -144,6 +144,9 @@ enum NeuralProperty : u32 {
   kDebugEventFormat = 0x10A1,
   kPrintTaskSwitches = 0x10A2,
   kSavesCalls = 0x10A3,
+  // 1: the firmware does not write to the task descriptors of programs that are loaded afterwards. Calls of such a
+  // program never end if its descriptors do not request the required events. With kChecksReadOnlySections, the firmware
+  // refuses to load it.
   kReadOnlyPrograms = 0x10A4,
   kPrintPrograms = 0x10A5,
   kVerifyPrograms = 0x10A6,

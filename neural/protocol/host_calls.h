@@ -1,4 +1,6 @@
-// Messages from the firmware to the host on "IO_T2H". The host returns each message after handling it.
+// Messages from the firmware to the host on "IO_T2H". The host returns each message after handling it, also while it
+// waits for the reply to a command: once the host has left the events of about 300 calls unread, the firmware starts no
+// further calls, and commands may remain unanswered until the host reads the events.
 #pragma once
 #include "common/types.h"
 
