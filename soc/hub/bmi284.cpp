@@ -101,8 +101,9 @@ u32 Bmi284::read_data(u32 number) const {
   constexpr double kRange = 32;
   constexpr double kPush[] = {5, -4, -4.5};  // in g, for each axis
   const Sample sample = sample_at(chip_.now(), kRange, 1);
-  if (number == kLatestSampleData) return static_cast<u16>(sample.temperature);
-  const u32 axis = (number - kLatestSampleData) / 2 - 1;
+  const u32 word = (number - kLatestSampleData) / 2;
+  if (!word) return static_cast<u16>(sample.temperature);
+  const u32 axis = word - 1;
   const u32 test = SelfTest{registers_[kSelfTest / 2]}.test;
   double push = 0;
   if (accelerometer_is_sound && test != kNoTest)

@@ -58,4 +58,14 @@ TEST_P(SensorWithFifo, MeasuresCorrectlyAfterTheHostHasReadItsRegisters) {
 }
 INSTANTIATE_TEST_SUITE_P(Chips, SensorWithFifo, testing::ValuesIn(kSensors),
                          [](const auto& info) { return std::string(info.param.chip); });
+
+TEST(Bmi284, AnswersReadsOfAllAddresses) {
+  host::HubMachine machine;
+  machine.session.boot();
+  for (u16 address = 0; address < 0x100; ++address) {
+    const SensorRegisters registers{.address = address, .count = 2};
+    EXPECT_EQ(machine.driver.service("accel").command(kReadRegisters, bytes_of(registers)).status,
+              IoStatus::ok);
+  }
+}
 }  // namespace
