@@ -36,11 +36,10 @@ bool DmaEndpoint::start_next_buffer() {
 }
 
 void DmaEndpoint::segment() {
-  const u32 cache_line = KSQ_cache_get_line_size();
   while (segmenting_ || start_next_buffer()) {
     if (entry_.length) {
       if (free_pages_.is_empty()) return;
-      map_next_page(cache_line);
+      map_next_page();
     } else if (next_entry_ < segmenting_->page_count) {
       entry_ = segmenting_->pages[next_entry_++];
       if (!is_mappable(entry_)) entry_.length = 0;
@@ -52,8 +51,9 @@ void DmaEndpoint::segment() {
   }
 }
 
-void DmaEndpoint::map_next_page(u32 cache_line) {
-  const MappedPiece piece = next_mapped_piece(entry_.address, entry_.length, cache_line, channel_.direction);
+void DmaEndpoint::map_next_page() {
+  const MappedPiece piece =
+      next_mapped_piece(entry_.address, entry_.length, KSQ_cache_get_line_size(), channel_.direction);
   PageRecord& page = *free_pages_.pop();
   page.owner = segmenting_;
   page.attribute = piece.attribute;

@@ -61,7 +61,7 @@ class DmaEndpoint final : public HostEndpoint {
   void complete_all_buffers(u32 bytes_unseen);
 
   bool start_next_buffer();
-  void map_next_page(u32 cache_line);
+  void map_next_page();
   void segment();
   void collect_completed_pages();
   void retire_completed_buffers();

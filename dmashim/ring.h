@@ -15,13 +15,16 @@ class Ring {
   T* operator[](u32 index) const { return entries_[(read_ + index) % slots]; }  // index 0: the oldest entry
 
   void push(T* entry) {
-    if (is_full()) return;
-    entries_[write_] = entry;
-    write_ = next(write_);
+    const u32 at = write_, after = next(at);
+    if (after == read_) return;
+    entries_[at] = entry;
+    write_ = after;
   }
   T* pop() {  // returns null if the ring is empty
-    T* const entry = first();
-    if (entry) read_ = next(read_);
+    const u32 at = read_;
+    if (at == write_) return nullptr;
+    T* const entry = entries_[at];
+    read_ = next(at);
     return entry;
   }
 
