@@ -71,17 +71,30 @@ void perf_reset() {
   reset_at = _ksq_timebase_now();
 }
 
-void perf_busy_begin() { starts.busy = _ksq_timebase_now(); }
-void perf_busy_end() { add_time_since(starts.busy, statistics.busy); }
-void perf_idle_begin() { starts.idle = _ksq_timebase_now(); }
-void perf_idle_end() { add_time_since(starts.idle, statistics.idle); }
+// A sleep must not begin between reading the time and storing it, so interrupts are masked.
+void perf_busy_begin() {
+  const UnmeasuredInterruptGuard masked;
+  starts.busy = _ksq_timebase_now();
+}
+void perf_busy_end() {
+  const UnmeasuredInterruptGuard masked;
+  add_time_since(starts.busy, statistics.busy);
+}
+void perf_idle_begin() {
+  const UnmeasuredInterruptGuard masked;
+  starts.idle = _ksq_timebase_now();
+}
+void perf_idle_end() {
+  const UnmeasuredInterruptGuard masked;
+  add_time_since(starts.idle, statistics.idle);
+}
 void perf_sleep_begin() { sleep_began_at = _ksq_timebase_now(); }
-// If the sleep has interrupted a pass of the main loop, this pass continues now. Counts the sleep as idle time.
+// Counts the sleep as idle time, even if it has interrupted a pass of the main loop, which continues now.
 void perf_sleep_end() {
-  if (!starts.busy) return;  // the main loop was idle, and this time is already being measured
+  if (starts.idle) return;  // the main loop was idle, and this time is already being measured
   const u64 duration = _ksq_timebase_now() - sleep_began_at;
-  starts.busy += duration;
   statistics.idle += duration;
+  if (starts.busy) starts.busy += duration;  // 0 after a reset of the statistics, until the next pass
 }
 void perf_count_pass() { ++statistics.passes; }
 void perf_count_sleep() { ++statistics.sleeps; }

@@ -115,6 +115,18 @@ TEST_F(Sleep, CountsAsIdleTimeInStatistics) {
               24'000);
 }
 
+// The host requests the sleep without waiting for the answer, while the firmware is still processing the reset.
+TEST_F(Sleep, CountsAsIdleTimeDirectlyAfterAReset) {
+  for (soc::Time delay = 0; delay < 2 * soc::kMicrosecond; delay += 100) {
+    machine.driver.request(host_message(kPerfEndpoint, 0, kResetStatistics), delay);
+    sleep_and_wake();
+    const ShimStatistics statistics = machine.driver.statistics();
+    EXPECT_NEAR(static_cast<double>(statistics.busy + statistics.idle),
+                static_cast<double>(statistics.elapsed), 24'000)
+        << delay;
+  }
+}
+
 TEST_F(Sleep, RegisterSettingsOfTheHostAreRestoredAfterwards) {
   const std::vector<RegisterTunable> tunables = {{kTuned, 8, 0xFF00'0000'0000'00F0, 0x1234'5678'9ABC'DEF7},
                                                  {kTuned + 8, 0, ~0ull, 1},
