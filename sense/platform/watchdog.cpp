@@ -44,6 +44,7 @@ bool start() {
   KSQ_interrupt_attach(
       watchdog_timer_line, [](void*) { wdg_check_timer(); }, nullptr);
   modify<TimerControl>(watchdog_timer, [](TimerControl& timer) { timer.word |= 0xCCC; });
+  start_or_stop_timer();  // if only this image has restarted, the timer still runs
   ignore(KSQ_interrupt_enable(watchdog_timer_line));
   is_ready = true;
   return true;

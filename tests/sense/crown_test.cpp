@@ -9,6 +9,7 @@
 
 #include "host/sense/machine.h"
 #include "sense/merva/protocol.h"
+#include "soc/core/simulation_counters.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -392,6 +393,19 @@ TEST_F(CrownTest, RestoresSettingsLostWhileTheSensorWasOff) {
   use(host::CrownMode::rotation);
   rest(0.1);
   EXPECT_EQ(sensor.get(kPixelOrder), order);
+}
+
+// If only the image restarts, the interrupts of the display and of the watchdogs' timer are still enabled.
+TEST_F(CrownTest, CoreDoesNotWakeUpAtRestAfterTheImageRestarts) {
+  use(host::CrownMode::rotation);
+  rest(0.1);
+  host.reset_connection();
+  machine.session.boot();
+  ASSERT_TRUE(machine.session.run_until([&] { return host.devices.contains(kMerva); }));
+  rest(4);  // until the touch controller sleeps
+  const soc::SimulationCounters before = soc::simulation_counters();
+  rest(1);
+  EXPECT_LT((soc::simulation_counters() - before).wake_ups, 5u);
 }
 
 TEST(SensingWithoutCrown, StillStartsTheTouchDevice) {

@@ -23,7 +23,8 @@ union DisplaySync {
 std::atomic<bool> is_due;
 void merva_report_timer_fired(void*) { is_due = true; }
 constinit _ksq_timer_call timer{.callback = merva_report_timer_fired};
-bool follows_display;
+// True at first, because the interrupt can still be enabled if only this image has restarted.
+bool follows_display = true;
 
 struct {
   s16 steps;
@@ -64,6 +65,7 @@ void merva_summary_reset() { summary = {.start = timebase_now_32k()}; }
 
 void merva_summary_start() {
   ignore(KSQ_dev_map_registers(&display_sync));
+  merva_sync_irq_enable(false);
   KSQ_interrupt_attach(kDisplaySyncInterrupt, merva_sync_irq, nullptr);
   ignore(KSQ_interrupt_enable(kDisplaySyncInterrupt));
 }
