@@ -45,7 +45,11 @@ struct [[gnu::packed]] GpuVertexWork {
   u64 scratch_size;
   GpuPointer<u8> stream;
   u32 stream_size;
-  u32 partial_render_channel;  // the channel of pixel work that can do a partial render to free memory
+  // The channel of pixel work that can do a partial render to free memory. While the vertex work waits for the partial
+  // render, it occupies one of the GPU's two instances. If both are occupied by frames whose pixel work waits for other
+  // drawing, that drawing never begins, and nothing is drawn any more. So the host should let the vertex work wait for
+  // the other drawing, too.
+  u32 partial_render_channel;
   Padding<0x47C, 0x47D> gap_47c;
   u8 partial_render_entry;
   Padding<0x47E, 0x534> gap_47e;
