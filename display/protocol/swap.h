@@ -113,6 +113,10 @@ struct [[gnu::packed]] GXVSwap {
   u8 reserved2[105];
   u8 keeps_frame_on_screen, is_change, time_is_relative;
   u8 reserved3[20];
+  // `is_immediate`: the frame appears as soon as possible, whatever its presentation time. The swap is dropped if the
+  // last waiting swap shows a surface and is ready, even if that swap changes other layers. `is_droppable` only has an
+  // effect with the boot argument "gxv_drop_obsolete_swap": the swap is dropped if it is more than 8 ms late and other
+  // swaps wait behind it.
   u8 is_droppable, has_parameters, goes_first, wants_no_report, is_immediate;
   u8 change_markers[4];
   u8 reserved4[24];
