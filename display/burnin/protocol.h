@@ -26,6 +26,9 @@ enum Type : u32 {
 // - the identifier of the transfer: 0 in the first request, then `transfer` from the answer
 // To write compensation data, the host specifies only the number of the chunk; to write a history, it omits the
 // identifier.
+//
+// Transfers fail with GXV_UNSUPPORTED while the display is off or disabled, so the host must read the history before
+// that. The firmware keeps the history until the coprocessor is reset.
 struct Chunk {
   static constexpr u32 kWordCount = 1000;
 
