@@ -166,8 +166,8 @@ struct [[gnu::packed]] GpuProgressWord {
 static_assert(offsetof(GpuProgressWord, value) == 0x10 && sizeof(GpuProgressWord) == 0x14);
 
 // The commands that start and end work. In all start commands, `context_high` contains the number of the translation
-// context, which selects the work's page tables (GpuStateArea::page_tables). It must be below 64: of higher numbers, the
-// firmware only sees the lowest 6 bits while the work runs, so it would use another context's memory.
+// context, which selects the work's page tables (GpuStateArea::page_tables). It must be below 64: while the work runs,
+// the firmware only sees the lowest 6 bits, and would use another context's memory.
 struct [[gnu::packed]] GpuVertexStartCommand {
   u32 word;
   GpuPointer<u32> words;       // values of the registers kVertexWork32BitRegisters
