@@ -1,6 +1,7 @@
 // Properties of the light sensor "als". To receive its samples, the host first sends the calibration; without it, the
 // sensor reports nothing. The host then sets kReportInterval as a u16 in milliseconds. Values of another size are
-// ignored, except 0, which switches the sensor off.
+// ignored, except 0, which switches the sensor off. The longest possible interval is 709 ms; the sensor also uses it if
+// the host requests a longer one.
 //
 // A report contains 65,535 lux if the light was too bright for the duration of the measurement, which is the interval.
 // Intervals of 43 to 100 ms are suitable for direct sunlight. The simulated chip only measures up to 10,000 lux at
