@@ -11,8 +11,8 @@
 //
 // While the coprocessor sleeps, its core stays on as long as the host is awake and GpuConfiguration::follows_host_power
 // is set. Then any message from the host, even another request to sleep, wakes the coprocessor. It reports KSQ_POWER_ON
-// and begins the work. Work that was submitted before the sleep does not prevent or end it, and continues after the
-// next wake-up.
+// and begins the work. So if both are to sleep, the host has to send kHostPower before its request to the coprocessor.
+// Work that was submitted before the sleep does not prevent or end it, and continues after the next wake-up.
 #pragma once
 #include "gpu/protocol/shared_table.h"
 
