@@ -755,6 +755,24 @@ TEST_F(FirstOpticalTest, ReportsTheWearersPulseForEachPhotodiode) {
   EXPECT_GE(count, 8u) << "four photodiodes, at least twice";
 }
 
+// Only the image restarts, so the chip keeps its power and its settings.
+TEST_P(OpticalTest, LedsStayOffAfterARestartUntilTheHostStartsTheDevice) {
+  constexpr u32 kLedPin = 45;  // only used in the second generation
+  choose(kBeats);
+  run_for(500 * soc::kMillisecond);
+  EXPECT_TRUE(machine.optical_front_end->is_measuring());
+  host.reset_connection();
+  machine.session.start();
+  ASSERT_TRUE(machine.session.run_until([&] { return host.devices.contains(kOptical); }));
+  EXPECT_FALSE(machine.optical_front_end->is_measuring());
+  EXPECT_FALSE(machine.pins.level(kLedPin));
+  start();
+  request_all_frames();
+  choose(kBeats);
+  run_for(500 * soc::kMillisecond);
+  EXPECT_GT(frames().size(), 50u);
+}
+
 TEST_P(OpticalTest, ReportsWhetherTheFrontEndMeasures) {
   constexpr u8 kStatus = 0xA0, kMeasures = 1, kRests = 6;
   for (const auto& [mode, state] : {std::pair{kBeats, kMeasures}, {u8{0}, kRests}}) {

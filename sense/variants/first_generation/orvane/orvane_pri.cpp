@@ -19,6 +19,8 @@ void orvane_pri_wdg_expired(u32) { orvane_pri.on_watchdog_timeout(); }
 
 bool start() {
   constexpr wdg_config kWatchdog{.limit = 20, .expired = orvane_pri_wdg_expired, .name = "orv_pri"};
+  // If only this image has restarted, the chip is still measuring. It stays off until the host starts the device.
+  ignore(orvane_pri.set_power(false));
   if (!sequencer.table || !orvane_pri.start(wdg_register(&kWatchdog))) return false;
   if (!KSQ_thread_create("bc_optical", orvane_pri_thread_main, nullptr, nullptr, 6144, 5))
     KSQ_abort("[OrvanePri] Thread creation failed");

@@ -20,6 +20,9 @@ void bexite_pri_wdg_expired(u32) { bexite_pri.on_watchdog_timeout(); }
 bool start() {
   constexpr wdg_config kWatchdog{
       .limit = 20, .expired = bexite_pri_wdg_expired, .name = {'b', 'e', 'x', 'i', '_', 'p', 'r', 'i'}};
+  // If only this image has restarted, the chip is still measuring. It stays in reset until the host starts the device.
+  ignore(bexite_pri_reset_line_set(0, 0));
+  ignore(bexite_pri_line45_set(0));
   ignore(bexite_pri_line103_set(0));
   ignore(bexite_pri_kick(kRestoresSupply));
   if (!sequencer.table || !bexite_pri.start(wdg_register(&kWatchdog)) ||
