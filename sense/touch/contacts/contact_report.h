@@ -25,6 +25,9 @@
 //
 // The device only reports touches after its DeviceStateChange, one second after the host has started it.
 //
+// The device waits until the touch controller has announced its own start. If the host restarts only this firmware, it
+// must therefore reset the controller as well. Until then, DeviceStateChange says that the device does not work.
+//
 // Requests that the device does not handle itself are answered by the touch controller. If the controller of the raw
 // glass refuses one, the answer's status is only the low byte of the IoStatus, such as 0xE2 for not_permitted.
 //
