@@ -50,7 +50,7 @@ std::vector<u16> KelsundStream::exchange(std::span<const u16> commands) {
 }
 
 void KelsundStream::read_frame() {
-  if (!streams_ || !coprocessor_.is_up()) return;
+  if (!streams_) return;
   KelsundFrame frame{.time = chip_.ticks()};
   const std::vector<u16> answers = exchange(frame_commands_);
   std::memcpy(&frame.reserved, answers.data(), answers.size() * sizeof(u16));

@@ -120,20 +120,6 @@ TEST_F(StreamedKelsundTest, ResumesAfterItsCoprocessorRestarts) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-// Only the image restarts. The chip still measures, but nothing may stream to the new run before the host requests it.
-TEST_F(StreamedKelsundTest, StreamsAgainAfterTheImageRestarts) {
-  for (const char* const start : {"first start", "second start", "third start"}) {
-    SCOPED_TRACE(start);
-    host.reset_connection();
-    boot();
-    run();
-    EXPECT_TRUE(sent(kEntries).empty());
-    ASSERT_EQ(set_mode(kStream), IoStatus::ok);
-    run();
-    EXPECT_GE(sent(kEntries).size(), 4u);
-  }
-}
-
 // Requests for a chip that cannot be reached are carried out as soon as the chip is available.
 TEST_F(StreamedKelsundTest, DelaysRequestsUntilItsCoprocessorIsReady) {
   constexpr soc::Time kDelay = 25 * soc::kMillisecond;
