@@ -51,7 +51,9 @@ struct HeartRateReport {
   u8 best, valid;
   u8 confidence;    // 0 to 255
   u32 flags;        // ArbiterResult::Flags
-  u16 variability;  // between beats, in milliseconds; 0: not measured
+  // Standard deviation of the times between beats, in milliseconds; 0: not measured. The first value of a measurement
+  // can be hundreds of milliseconds too high. While the wearer moves, the latest value at rest is repeated.
+  u16 variability;
   u32 spread;
   u8 motion_count;
   // 0 to 255. High after about two minutes without movement, even if the watch lies on a table; 0 before that and while
