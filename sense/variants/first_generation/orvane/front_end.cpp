@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "kernel/core/interrupts.h"
 #include "sense/optical/reports.h"
 
 namespace {
@@ -169,10 +170,15 @@ void OrvaneFrontEnd::write_pending_settings() {
   if (state() < kIdle) return;
   // The host can request the next write while this one is being sent.
   if (!std::exchange(apply_pending, false) && is_direct) return;
-  const bool measures = is_light_requested_;  // the host can change its request meanwhile
-  if (std::exchange(must_stop_again_, false) || measures != is_measuring()) {
-    // This comes first, since the effect of the host's next request depends on it.
-    state_ = measures ? kStarting : kStopping;
+  bool measures, changes;
+  {
+    // The effect of the host's next request depends on the state, so it must not arrive between these lines.
+    const InterruptGuard guard;
+    measures = is_light_requested_;
+    changes = std::exchange(must_stop_again_, false) || measures != is_measuring();
+    if (changes) state_ = measures ? kStarting : kStopping;
+  }
+  if (changes) {
     registers.set(kOrvaneRunBit, measures);
     if (measures) saturation.orvane_pri_sat_monitor_reset();
   }
