@@ -44,7 +44,8 @@ bool IOPeriodicIntr::pop_frame(std::span<std::byte> frame, u64& time) {
 }
 
 IoStatus IOPeriodicIntr::read_registers(HMXRegisterPort& port, u32 number, std::span<std::byte> out) {
-  const bool removes_samples = is_armed_ && sequence_[0].address() - number < out.size();
+  const bool removes_samples =
+      is_armed_ && ((sequence_[0].address() - number) & port.configuration.register_bits()) < out.size();
   if (removes_samples) {
     handler_(context_);
     disarm();

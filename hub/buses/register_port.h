@@ -41,6 +41,11 @@ struct HMXRegisterPortConfig {
                                                            : (item.address() & write_mask) | write_bits;
   }
 
+  // Returns a mask of the address bits that select the register of a read. Higher bits are not sent to the chip.
+  u32 register_bits() const {
+    return (address_bytes < sizeof(u32) ? (1u << 8 * address_bytes) - 1 : ~0u) & ~read_bits;
+  }
+
   // Converts received values to the processor's byte order.
   void convert_byte_order(std::span<std::byte> values) const {
     if (!big_endian || value_bytes == 1) return;

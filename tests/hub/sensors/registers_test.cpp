@@ -46,7 +46,9 @@ TEST_P(SensorWithFifo, MeasuresCorrectlyAfterTheHostHasReadItsRegisters) {
   const auto before = measure();
   ASSERT_FALSE(before.empty());
   for (u8 count = SensorRegisters::kMaxCount; count; --count) {
-    const SensorRegisters registers{.address = sensor.fifo, .count = count};
+    // Chips with 8-bit addresses do not receive the higher bits.
+    const u16 address = count % 2 ? sensor.fifo + 0x100 : sensor.fifo;
+    const SensorRegisters registers{.address = address, .count = count};
     EXPECT_EQ(service.command(kReadRegisters, bytes_of(registers)).status, IoStatus::ok);
     machine.session.run_for(7 * soc::kMillisecond);
   }
