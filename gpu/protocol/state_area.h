@@ -16,8 +16,8 @@ struct [[gnu::packed]] GpuSettings {
   // For tests: number of progress checks between two ends of running compute work. The rest of such work never runs,
   // although its stamp is written. 0: never.
   u32 compute_request_period;
-  // How long the GPU is off in a control period if a performance limit requires that, in microseconds. 0: as long as
-  // the limit requires.
+  // Duration in microseconds for which the GPU is off in each control period while a performance limit requires that.
+  // 0: calculated from the limit.
   u32 duty_cycle_off;
   u32 dump_pipes;  // logs the state of the GPU's pipes once, then is cleared; takes effect immediately
   u32 powers_down_when_idle;

@@ -155,7 +155,7 @@ enum NeuralProperty : u32 {
   kChecksReadOnlySections = 0x10A9,
   kCheckTaskIds = 0x10B0,
   kBypassGraphEngine = 0x10C0,  // 0: all calls fail, since this firmware has no graph engine
-  // How often the firmware repeats each call. From 2 on, it also runs the call once before the repetitions and once
+  // Number of repetitions of each call. From 2 on, the firmware also runs the call once before the repetitions and once
   // after them, so 20 repetitions take 22 runs.
   kCallRepetitionCount = 0x1101,
   kAbortMode = 0x1201,

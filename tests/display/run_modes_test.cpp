@@ -196,7 +196,7 @@ TEST_F(RunModesWithPanel, ControllerReceivesThePanelsSettings) {
   EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
-// The panel reduces its highest brightness for bright pictures, so the firmware must know how bright the picture is.
+// The panel reduces its highest brightness for bright pictures, so the firmware must measure the picture's brightness.
 TEST_F(RunModesWithPanel, BrightPicturesAreLimitedInEveryMode) {
   constexpr u32 kHighestLevel = 851;
   const auto set_nits = [&](u32 nits) {
