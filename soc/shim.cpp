@@ -36,6 +36,7 @@ enum InterruptGroupRegister : u64 {
   kUnmask = 0x10,
   kServiceRequestStatus = 0x18,
   kUnavailableChannelsStatus = 0x58,
+  kErrorClear = 0x80,
   kTimeoutClear = 0x88,
   kTimeoutStatus = 0x98,
 };
@@ -57,6 +58,7 @@ void Shim::power_off() {
   for (auto& channels : channels_)
     for (Channel& channel : channels) channel = {.peripheral = channel.peripheral};
   mask_ = {~0u, ~0u};
+  timeouts_ = unavailable_ = {};
   storage_ = {};
   update_interrupt_lines();
 }
@@ -292,6 +294,11 @@ void Shim::write(u64 offset, int width, u64 value) {
       case kUnmask:
         mask &= ~static_cast<u32>(value);
         update_service_interrupt();
+        return;
+      case kErrorClear:
+        timeouts_[direction_of(offset)] &= ~static_cast<u32>(value);
+        unavailable_[direction_of(offset)] &= ~static_cast<u32>(value);
+        update_interrupt_lines();
         return;
       case kTimeoutClear:
         timeouts_[direction_of(offset)] &= ~static_cast<u32>(value);

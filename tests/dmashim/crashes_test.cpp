@@ -77,6 +77,27 @@ TEST(Timeouts, StopTheFirmwareEvenIfTheChannelIsDisabled) {
   EXPECT_EQ(machine.session.crash_logs.logs.back().message, "Shim BEV_KROV0_TX(0) Timeout!\n");
 }
 
+// Always-on shims keep their power, and so their status, while the host restarts the image.
+TEST(Timeouts, DoNotStopTheFirmwareAgainAfterItsRestart) {
+  Machine machine{{{kAlwaysOnKrov, 1}}};
+  soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
+  machine.board.shims[4].connect(soc::Shim::transmit, 0, peripheral);
+  const Memory memory = machine.allocate({{0, 1000}});
+  machine.driver.endpoint(140).configure(kFifo);
+  machine.driver.endpoint(140).enqueue(memory.buffer);
+  machine.board.shims[4].raise_timeout_interrupt(soc::Shim::transmit, 0);
+  ASSERT_EQ(machine.session.run_until_stopped(), KSQ_STOP_ABORT);
+
+  machine.session.boot();
+  host::ShimDriver driver(machine.session);
+  driver.set_up(host::ShimDriver::create_configuration({{kAlwaysOnKrov, 1}}));
+  auto& stream = driver.endpoint(140);
+  stream.configure(kFifo);
+  peripheral.transmitted.clear();
+  stream.wait(stream.enqueue(memory.buffer));
+  EXPECT_EQ(peripheral.transmitted, memory.content());
+}
+
 // The channels of all shims are numbered consecutively: a shim's numbers begin after those of the preceding shims. The
 // host has told the firmware how many devices of each type there are, and which channel of its shim the first device of
 // each type uses.

@@ -49,6 +49,6 @@ using DoneClear = WordRegister<0x48>;
 // The channels that caused the interrupt DmaShim::Lines::unavailable. It reports an error, so its handler stops the
 // image.
 using MaskedStatus = WordRegister<0x58>;
-using ErrorClear = WordRegister<0x80>;
+using ErrorClear = WordRegister<0x80>;  // clears TimeoutStatus and MaskedStatus
 using TimeoutClear = WordRegister<0x88>;
 using TimeoutStatus = WordRegister<0x98>;  // the peripheral has stopped sending or accepting data
