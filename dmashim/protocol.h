@@ -7,7 +7,8 @@
 // 3. enqueues buffers at this endpoint (kEnqueue), and receives a kComplete for each of them, in the same order.
 //
 // The firmware answers each request once. Exceptions: requests to endpoints that do not exist, and kGetValue and
-// kSetParameter at a DMA endpoint, get no answer. If the host does not read its messages, the firmware soon accepts no
+// kSetParameter at a DMA endpoint, get no answer. At most 64 requests may be unanswered at a time. Otherwise, the
+// firmware can stop with "MBI queue overflow". If the host does not read its messages, the firmware soon processes no
 // further requests, but continues to transfer the buffers that it has.
 //
 // To avoid gaps in a stream, the host must enqueue the next buffer before the current one is complete. If an endpoint
@@ -75,6 +76,7 @@ enum Opcode : u32 {
   // Ends the stream and empties the FIFO. After the acknowledgement, the host receives a kComplete for each unfinished
   // buffer, or a single one with parameter 0 if there is none.
   kStop = 8,
+  // During a pause, a receiving FIFO continues to fill up. When it is full, further data are lost.
   kPause = 9,
   // Refused with kWrongState if the endpoint has no buffers any more: a kQuery during the pause can complete the last
   // one.
@@ -91,6 +93,8 @@ enum Opcode : u32 {
   // Parameter 0: the host has stopped an endpoint that had no buffers.
   kComplete = 104,
   // Parameter: tag of the buffer in progress, or 0 if there is none or it is unknown; data: bytes transferred.
+  // During a transmission, it is unknown while the FIFO contains bytes of a buffer or page that has been copied
+  // completely. So it is never known for buffers that are not longer than FifoConfiguration::limit.
   kBufferPositionReply = 105,
 };
 constexpr u32 kBufferCompleteParameter = 0x80;
@@ -123,6 +127,9 @@ constexpr u32 kControlEndpoint = 0, kPerfEndpoint = 3, kEndpointCount = 220;
 
 // Parameters of the control endpoint. Addresses are numbers of 4 KB pages, sizes are in bytes. Each value can be set
 // once, and the firmware uses the memory until the coprocessor is reset.
+//
+// The firmware writes back whole cache lines of 64 bytes. So the host must not change data in lines that contain
+// responses or statistics.
 enum ControlParameter : u32 {
   kSegmentListPage = 1,
   kSegmentListUnitCount = 2,
