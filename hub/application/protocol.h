@@ -20,7 +20,9 @@ enum ApplicationProperty : u32 {
   kCorePower = 221,     // u32 core (always 1), u32: 1 adds a request to keep the core awake, 0 removes one
   kReserved222 = 222,
   kReserved223 = 223,
-  kLogLevels = 224,  // u8 lowest log level while the host is awake, u8 the same while it is asleep
+  // u8 lowest log level while the host is awake, u8 the same while it is asleep. Both are 3 to 7, and the second must
+  // not be lower than the first.
+  kLogLevels = 224,
   kLogThresholdAlias = 225,
   kEndpointList = 227,  // EndpointInfo records
   kWatchdogsOff = 228,  // u32: 1 switches the watchdogs off, 0 switches them on

@@ -29,6 +29,10 @@ struct AssetDescriptor {
 // Header in front of a waveform's samples. The node 'bhap' plays each waveform once, at 48 kHz and without additional
 // silence, whatever the header contains. `repeats` and `silence_between` only apply to waveforms in the amplifier's
 // memory (node 'lpeM').
+//
+// The node 'bhap' has space for 20 waveforms with the IDs 0 to 19. Their samples share 20480 bytes, which is 213 ms of
+// sound, and each waveform needs at least 512 bytes. If there is not enough space, loading fails with `no_memory`.
+// Requests to play an ID without a waveform succeed, but play nothing.
 struct [[gnu::packed]] WaveformHeader {
   static constexpr u16 kVersion = 2;  // the samples of other versions are ignored
 

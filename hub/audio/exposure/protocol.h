@@ -23,20 +23,21 @@ enum ExposureProperty : u32 {
   kLevels,  // number of levels, a zero, then the levels; reading removes them
   kLastLevel,
   kLostLevelCount,
-  kLevelsPerRead,
+  kLevelsPerRead,  // u32, largest number of levels that one read of kLevels returns; 1 until the host sets it
   kMeasuredSampleCount,
   kMicrophoneStartupDuration,  // start-up time of the microphone in ms
   kCalibration,                // in dB, as a float
   kMissedPeriodCount,
   // Number of periods without a level because the watch played a sound, or because the chain 'hpai' was powered.
   kDisturbedPeriodCount,
-  kSimulatedLevel,  // in dB; replaces the measured level; 0: the measured level is used
+  kSimulatedLevel,  // u32 in dB, replaces the measured level; 0: the measured level is used
   kExposurePropertyCount,
 };
 enum ExposureCommand : u32 {
   kExposureEcho = 32,
   kGetVersionText = 33,
-  // The first level also covers the time from this command to the start of the next period.
+  // Fails with `not_ready` until the host has set kExposureConfiguration. The first level also covers the time from
+  // this command to the start of the next period.
   kStartMeasuring = 35,
   kStopMeasuring = 36,
   kNoExposureCommand = 37,

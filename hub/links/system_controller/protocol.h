@@ -74,6 +74,8 @@ enum SmcControlProperty : u32 {
   kSmcOutputPinSetting = 210,  // value: SmcOutputPinSetting
 };
 struct SmcOutputPinSetting {
-  u32 value;           // see HMX_board_smc_gpio_write()
-  u16 output, unused;  // `output`: number of the output, 0 or 1
+  u32 value;  // see HMX_board_smc_gpio_write()
+  // `output`: number of the output, 0 or 1. Output 0 drives the amplifier's reset pin: after the host has switched it
+  // off, the motor stays still, although requests to play taps succeed.
+  u16 output, unused;
 };
