@@ -90,12 +90,25 @@ bool is_in_use(const Shim& shim) {
       if (channels[i] && channels[i]->endpoint->active) return true;
   return false;
 }
+
+// Earlier software may have left FIFOs in the memory that is now allocated again. Always-on shims keep them even while
+// the coprocessor is off.
+void remove_old_fifos(const Shim& shim) {
+  for (const auto& channels : shim_channels)
+    for (u32 i = shim.base; i < shim.end; ++i)
+      if (const ShimChannel* const channel = channels[i]) {
+        write(shim.window, ChannelEnable{0}, channel->registers);
+        write(shim.window, FifoAllocation{}, channel->registers);
+      }
+}
 }  // namespace
 
 void shim_fifo_configure(ShimChannel* channel, const FifoConfiguration& configuration) {
   _ksq_kdebug_record(kConfigureEventCode, 1, channel->number);
   if (const char* const refusal = channel->refusal_reason(configuration))
     KSQ_abort(refusal, EndpointName(channel->endpoint->index).text, channel->number);
+  const auto& used = channel->shim.fifo_used;
+  if (!used[kDeviceToMemory] && !used[kMemoryToDevice]) remove_old_fifos(channel->shim);
   // An always-on shim is set up whenever its first stream starts, because nothing restores its registers after a sleep.
   if (is_always_on(channel->shim_number()) && !is_in_use(channel->shim))
     shim_open_external_range(channel->shim_number() == 4 ? 1 : 2);

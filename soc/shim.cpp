@@ -172,7 +172,8 @@ void Shim::update_service_interrupt() {
   for (const Direction direction : {receive, transmit})
     for (u32 number = 0; number < kChannelCount; ++number) {
       const Channel& channel = channels_[direction][number];
-      if (!channel.peripheral || !channel.enabled || !channel.interrupts || needs_service(direction, number))
+      if (!channel.peripheral || !channel.enabled || !channel.size || !channel.interrupts ||
+          needs_service(direction, number))
         continue;
       const u32 missing = channel.threshold - std::min(channel.threshold, level(channel, direction));
       const u64 units = std::max(1u, (missing + channel.peripheral->unit - 1) / channel.peripheral->unit);

@@ -163,6 +163,28 @@ TEST(AlwaysOnShim, LosesNoDataIfTheHostQueriesTheEndOfABuffer) {
   EXPECT_EQ(peripheral.transmitted, sent);
 }
 
+// The shim keeps its settings while the host restarts the image. Afterwards, the second device's FIFO is where the
+// FIFO of the first device was before.
+TEST(AlwaysOnShim, CanBeUsedInAnotherOrderAfterARestart) {
+  constexpr u32 kKrov0 = 140, kKrov1 = 142;
+  Machine machine({{kAlwaysOnKrov, 2}});
+  soc::Peripheral first{.unit = 4, .rate = 48'000}, second = first;
+  machine.board.shims[4].connect(soc::Shim::transmit, 0, first);
+  machine.board.shims[4].connect(soc::Shim::transmit, 1, second);
+  const Memory memory = machine.allocate({{0, 1000}});
+  machine.driver.endpoint(kKrov0).configure(kFifo);
+  machine.driver.endpoint(kKrov0).enqueue(memory.buffer);
+  machine.session.run_for(soc::kMillisecond);
+
+  machine.session.boot();
+  host::ShimDriver driver(machine.session);
+  driver.set_up(host::ShimDriver::create_configuration({{kAlwaysOnKrov, 2}}));
+  auto& stream = driver.endpoint(kKrov1);
+  stream.configure(kFifo);
+  stream.wait(stream.enqueue(memory.buffer));
+  EXPECT_EQ(second.transmitted, memory.content());
+}
+
 TEST_F(Playing, RepeatedBuffersFollowWithoutGapsUntilStopped) {
   Bytes round;
   for (const u32 length : {600u, 1000u}) {
