@@ -134,7 +134,8 @@ enum NeuralProperty : u32 {
   kServerState = 2,
   kDummyCallMode = 0xA0,
   kStopOrPause = 0xB0,  // 1 stops the image, 2 pauses the thread for ten seconds
-  // 1: switches the engine on until the next call has ended, 0: switches it off if it is idle
+  // 1: switches the engine on until the next call has run, 0: switches it off if it is idle. A call that the firmware
+  // refuses leaves the engine on.
   kEnginePower = 0xC0,
   kProgramLogLevel = 0x10A0,
   // How the firmware prints the debug events of each completed call. 0: not at all, 1: by task, 2: by time, 3: the
