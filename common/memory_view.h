@@ -24,7 +24,12 @@ class MemoryView {
   template <typename T>
   T read(u64 offset = 0) const {
     T value;
-    read(offset, &value, sizeof value);
+    if (available_bytes(offset, sizeof value) == sizeof value) {
+      std::memcpy(&value, start_ + offset, sizeof value);  // needs no function call, since the size is constant
+      asm volatile("" ::: "memory");
+    } else {
+      read(offset, &value, sizeof value);
+    }
     return value;
   }
   // Returns a part of the memory. The part is shorter than `size` if it would exceed the end.

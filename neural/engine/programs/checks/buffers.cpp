@@ -6,10 +6,15 @@ const ProgramBuffer* kernel_of(const ProgramLoadCommand& record) {
   return is_used(record.kernel) ? &record.kernel : nullptr;
 }
 
+// Reads only the index, because each call searches the whole table for each of its buffers.
+u32 index_of(const BufferTable& buffers, u32 i) {
+  return buffers.read<u32>(BufferTable::size_for(i) + offsetof(ProgramBuffer, index));
+}
+
 // Logs all buffers that a buffer index could refer to.
 void log_buffers(const BufferTable& buffers, const ProgramBuffer& text, const ProgramBuffer* kernel) {
   for (u32 i = 0; i < buffers.count(); ++i)
-    ZQM_LOG("ERR: ", "Generic : [%d] bufferIndex %d", i, buffers[i].index);
+    ZQM_LOG("ERR: ", "Generic : [%d] bufferIndex %d", i, index_of(buffers, i));
   ZQM_LOG("ERR: ", "TD : bufferIndex %d", text.index);
   if (kernel) ZQM_LOG("ERR: ", "Kernel : bufferIndex %d", kernel->index);
 }
@@ -18,7 +23,7 @@ void log_buffers(const BufferTable& buffers, const ProgramBuffer& text, const Pr
 u32 count_buffers(u32 index, const BufferTable& buffers, const ProgramBuffer& text,
                   const ProgramBuffer* kernel) {
   u32 found = (text.index == index) + (kernel && kernel->index == index);
-  for (u32 i = 0; i < buffers.count() && found < 2; ++i) found += buffers[i].index == index;
+  for (u32 i = 0; i < buffers.count() && found < 2; ++i) found += index_of(buffers, i) == index;
   return found;
 }
 }  // namespace
@@ -78,7 +83,7 @@ bool verify_call_buffer(const ProgramSections& program, const ProcedureCall& cal
     return false;
   };
   const auto find = [&](u32 from) {
-    while (from < count && program.generic[from].index != index) ++from;
+    while (from < count && index_of(program.generic, from) != index) ++from;
     return from;
   };
 
