@@ -19,14 +19,14 @@ class MemoryView {
     const u64 there = available_bytes(offset, size);
     if (there) std::memcpy(to, start_ + offset, there);
     if (there < size) std::memset(static_cast<u8*>(to) + there, 0, size - there);
-    asm volatile("" ::: "memory");  // prevents the compiler from reading the memory a second time
+    prevent_second_read();
   }
   template <typename T>
   T read(u64 offset = 0) const {
     T value;
     if (available_bytes(offset, sizeof value) == sizeof value) {
       std::memcpy(&value, start_ + offset, sizeof value);  // needs no function call, since the size is constant
-      asm volatile("" ::: "memory");
+      prevent_second_read();
     } else {
       read(offset, &value, sizeof value);
     }
@@ -42,6 +42,8 @@ class MemoryView {
   u64 available_bytes(u64 offset, u64 size) const {  // number of available bytes of a range
     return offset < size_ ? std::min(size, size_ - offset) : 0;
   }
+  // Forces the compiler to use the copied data instead of reading the memory again.
+  static void prevent_second_read() { asm volatile("" ::: "memory"); }
 
   const u8* start_ = nullptr;
   u64 size_ = 0;

@@ -6,8 +6,9 @@ bool PacketRing::add(DockHeader header, std::span<const comm_iovec> payload, u32
   u32 length = 0;
   for (const comm_iovec& part : payload) length += part.length;
   header.length = static_cast<u16>(dock_padded_size(length));
-  const u32 start = committed_;
-  if (size() - 1 - used() < sizeof header + header.length + sizeof(u32) + reserved) {
+  const u32 start = committed_, packet = static_cast<u32>(sizeof header + sizeof(u32)) + header.length;
+  const u32 used = distance(read_, start);
+  if (size() - 1 - used < packet + reserved) {
     ++overflows;
     return false;
   }
@@ -17,7 +18,7 @@ bool PacketRing::add(DockHeader header, std::span<const comm_iovec> payload, u32
   at = write(at, kPadding, header.length - length);
   const u32 sum = checksum(start, at);
   committed_ = write(at, &sum, sizeof sum);
-  max_used = std::max(max_used, used());
+  max_used = std::max(max_used, used + packet);
   return true;
 }
 
