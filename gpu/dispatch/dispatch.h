@@ -8,7 +8,7 @@
 void kpqSubmitWork(u32 data_master);
 
 // Called on the background thread. Each function returns whether there is new work to dispatch; then the caller has to
-// call kpqRunWork().
+// call kpqRunWork(). The channel for kpqCommandRingSubmit() must be free or belong to the context.
 bool kpqCommandRingSubmit(GpuChannelContext* context, u32 channel, u32 data_master);
 bool kpqChannelAccept(u32 channel);
 bool kpqChannelComplete(u32 level, u32 data_master);
@@ -20,7 +20,7 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
 void kpqSchedulerUnbind(Channel& channel);
 CommandRing command_ring_of(const GpuChannelContext& context);  // of size 0 if the context has none
 
-// Set while some work has to stay in the host's ring because the channel for it still belongs to another context.
+// Set while some work has to stay in the host's ring until a channel is released.
 extern bool kpqChannelIsAwaited;
 
 // Called on the interrupt thread after kpqRunWork() or an interrupt of the GPU.

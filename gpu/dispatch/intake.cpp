@@ -15,10 +15,9 @@ constexpr u32 kMaxEntriesPerCall[kDataMasterCount] = {20, 20, 4};
 constexpr u32 kMaxEntriesPerTurn[kDataMasterCount] = {
     2, 3, 1};  // the maximum from one ring before the next ring's turn
 
-// Returns whether a channel can be used by this context. The host reassigns a channel as soon as it has seen the last
-// stamp of the previous context, which may still have work to complete.
-bool try_acquire_channel(const GpuChannelContext* context, Channel& channel, bool& has_accepted) {
-  if (!channel.context || channel.context == context) return true;
+// Completes the work of the channel's context, and returns whether the channel is free after that. The host reassigns a
+// channel, or moves the context to another one, as soon as it has seen the context's last stamp there.
+bool try_release_channel(Channel& channel, bool& has_accepted) {
   has_accepted |= kpqChannelComplete(channel.level, channel.data_master);
   if (channel.context && channel.made == channel.completed) {
     // The context that loses the channel has no work there, but the channel may hold barriers for the context's next
@@ -37,7 +36,17 @@ bool try_acquire_channel(const GpuChannelContext* context, Channel& channel, boo
   return !channel.context;
 }
 
-// Takes one entry. Returns false if its channel still belongs to another context; the entry then stays in the ring.
+// Returns whether a channel can be used by this context.
+bool try_acquire_channel(const GpuChannelContext* context, Channel& channel, bool& has_accepted) {
+  if (channel.context == context) return true;
+  if (channel.context && !try_release_channel(channel, has_accepted)) return false;
+  const u32 previous = context->channel;
+  return previous >= kGpuChannelCount || kpqChannels[previous].context != context ||
+         try_release_channel(kpqChannels[previous], has_accepted);
+}
+
+// Takes one entry. Returns false if another context still has its channel, or if its context still has another channel.
+// The entry then stays in the ring.
 bool process_entry(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
   const u32 channel = entry.channel & 0xFF;
   GpuChannelContext* const context = host_record(entry.context);

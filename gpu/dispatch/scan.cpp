@@ -109,7 +109,6 @@ void kpqCommandRingScan(const ScannedRing& scan, const Channel& channel, u32 fro
 
 bool kpqCommandRingSubmit(GpuChannelContext* context, u32 number, u32 data_master) {
   const Channel& channel = kpqChannels[number];
-  if (channel.context && channel.context != context) return false;
   const ScannedRing scan{context, number, data_master,
                          channel.context ? channel.ring : command_ring_of(*context)};
   const u32 size = scan.ring.size, end = context->write;

@@ -5,6 +5,9 @@
 // 3. adds a GpuWorkEntry with the new write index to the ring for the work's level and data master (rings.h),
 // 4. sends a GpuDoorbell of the type kWork (init_data.h).
 //
+// When the last stamp of a channel's work is written, the host may use the channel for another queue, and another
+// channel for the next work of this queue.
+//
 // Before the host frees the records of a closed queue, it must wait until the queue's last stamp is written, and then
 // until GpuChannelContext::channel is kUnbound. If the queue's last commands are barriers, the host first has to add a
 // GpuStampCommand behind them.

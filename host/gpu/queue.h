@@ -71,7 +71,7 @@ class GpuQueue {
   GpuWorkPeriod times_of(const GpuStamp& stamp) const;  // only for the last kGpuChannelEntryCount work items
   u64 busy() const { return *usage_.record; }           // in units of soc::GpuJob::kCyclesPerBusyTimeUnit
 
-  const u32 channel;
+  u32 channel;  // may be changed when all submitted work is done
   const GpuDataMaster data_master;
   const u32 level;
   SharedRecord<GpuChannelContext> context() const { return context_; }

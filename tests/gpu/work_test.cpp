@@ -323,6 +323,24 @@ TEST(GpuWork, CanUseAChannelThatAnotherContextJustReleased) {
   EXPECT_TRUE(before.is_reached()) << "it has the channel until its work is done";
 }
 
+TEST(GpuWork, QueueCanMoveToAnotherChannelAfterItsLastStamp) {
+  host::GpuMachine machine;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  const host::GpuStamp last = queue.submit({.duration = soc::kMicrosecond});
+  // The steps are short, so that the host sees the stamp before the firmware releases the channel.
+  constexpr soc::Time kStep = 100;
+  for (soc::Time time = 0; time < soc::kMillisecond && !last.is_reached(); time += kStep)
+    machine.session.run_for(kStep);
+  ASSERT_EQ(+queue.context()->channel, queue.channel);
+  queue.channel = 5;
+  const host::GpuStamp next = queue.submit({.duration = 100 * soc::kMicrosecond});
+  machine.session.run_for(50 * soc::kMicrosecond);
+  EXPECT_EQ(+queue.context()->channel, queue.channel);
+  EXPECT_FALSE(queue.is_empty()) << "the host would reuse the memory of running work";
+  EXPECT_TRUE(machine.wait_for(next));
+}
+
 TEST(GpuWork, WaitsForItsBarriersEvenIfAnotherQueueRunsInBetween) {
   host::GpuMachine machine;
   host::GpuQueue &slow = machine.driver.add_queue(kCompute), &queue = machine.driver.add_queue(kPixel),
