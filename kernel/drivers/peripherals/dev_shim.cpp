@@ -37,11 +37,15 @@ KSQ_status DmaShim::start() {
   if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
   KSQ_interrupt_attach(
       lines_.request,
-      [](void* shim) { at(shim)->serve_pending_channels<ServiceRequestStatus>(&Channel::handle_request); },
+      [](void* shim) {
+        at(shim)->serve_pending_channels<ServiceRequestStatus, ChannelMask>(&Channel::handle_request);
+      },
       this);
   KSQ_interrupt_attach(
       lines_.done,
-      [](void* shim) { at(shim)->serve_pending_channels<TimeoutStatus>(&Channel::handle_transfer_end); },
+      [](void* shim) {
+        at(shim)->serve_pending_channels<TimeoutStatus, TimeoutClear>(&Channel::handle_transfer_end);
+      },
       this);
   KSQ_interrupt_attach(
       lines_.unavailable, [](void* shim) { at(shim)->abort_on_unavailable_channel(); }, this);
@@ -72,12 +76,17 @@ void DmaShim::stop() {
   for_each_channel([](Channel& channel) { channel.halt(); });
 }
 
-template <typename Status>
+// If only the image restarts, channels that it has not started yet can still request service. Their interrupts must be
+// silenced too, because they would never end otherwise.
+template <typename Status, typename Silence>
 void DmaShim::serve_pending_channels(void (Channel::*service)()) {
-  for (const u32 direction : {kReceiveDirection, kTransmitDirection})
-    for (u32 left = read<Status>(*this, group_ + kInterruptWordOffset[direction]).word; left;
-         left &= left - 1)
+  for (const u32 direction : {kReceiveDirection, kTransmitDirection}) {
+    const u64 group = group_ + kInterruptWordOffset[direction];
+    for (u32 left = read<Status>(*this, group).word; left; left &= left - 1) {
+      write(*this, Silence{left & -left}, group);
       if (Channel* const channel = channels_[direction][std::countr_zero(left)]) (channel->*service)();
+    }
+  }
 }
 
 void DmaShim::abort_on_unavailable_channel() const {
@@ -170,13 +179,11 @@ void DmaShimChannel::write_channel_interrupt_bit() const {
 }
 
 void DmaShimChannel::handle_request() {
-  write_channel_interrupt_bit<ChannelMask>();
   is_unmasked_ = false;
   if (callback_) callback_(context_);
 }
 
 void DmaShimChannel::handle_transfer_end() {
-  write_channel_interrupt_bit<TimeoutClear>();
   const Callback callback = completion ? completion : callback_;
   if (callback) callback(context_);
 }

@@ -36,7 +36,7 @@ class DmaShim : public KSQ_dev_handle {
 
   template <typename Action>
   void for_each_channel(Action action);  // calls the action for each enabled channel
-  template <typename Status>
+  template <typename Status, typename Silence>
   void serve_pending_channels(void (Channel::*service)());
   [[noreturn]] void abort_on_unavailable_channel() const;
 

@@ -110,6 +110,22 @@ TEST_F(BasebandTest, LinkWorksAgainAfterTheBasebandDidNotAnswer) {
   EXPECT_EQ(frames, (std::vector<Frame>{{50, {2}}}));
 }
 
+// The DMA shim keeps its power and settings. It requests more data when the packet has been sent, but the new image has
+// not started this channel yet.
+TEST_F(BasebandTest, ImageCanRestartWhileItSendsAPacket) {
+  EXPECT_EQ(send(50, {1}), IoStatus::ok);
+  run(5);
+  const soc::Time previous = baseband.first_byte_at;
+  EXPECT_EQ(send(50, Payload(20)), IoStatus::ok);
+  ASSERT_TRUE(session.run_until([&] { return baseband.first_byte_at != previous; }));
+  machine.restart();
+  ASSERT_TRUE(session.run_until(session.is_up, soc::kSecond));
+  frames.clear();
+  EXPECT_EQ(send(50, {2}), IoStatus::ok);
+  run(5);
+  EXPECT_EQ(frames, (std::vector<Frame>{{50, {2}}}));
+}
+
 TEST_F(BasebandTest, HostCanAllowASlowBasebandMoreTime) {
   baseband.answer_delay = 80 * soc::kMillisecond;
   EXPECT_EQ(service.set(kBasebandWakeTimeout, u32{200'000}), IoStatus::ok);
