@@ -35,6 +35,7 @@ enum InterruptGroupRegister : u64 {
   kMask = 0x08,  // returns the raw status when read
   kUnmask = 0x10,
   kServiceRequestStatus = 0x18,
+  kUnavailableChannelsClear = 0x48,
   kUnavailableChannelsStatus = 0x58,
   kErrorClear = 0x80,
   kTimeoutClear = 0x88,
@@ -295,6 +296,10 @@ void Shim::write(u64 offset, int width, u64 value) {
       case kUnmask:
         mask &= ~static_cast<u32>(value);
         update_service_interrupt();
+        return;
+      case kUnavailableChannelsClear:
+        unavailable_[direction_of(offset)] &= ~static_cast<u32>(value);
+        update_interrupt_lines();
         return;
       case kErrorClear:
         timeouts_[direction_of(offset)] &= ~static_cast<u32>(value);

@@ -62,7 +62,7 @@ void DmaShim::for_each_channel(Action action) {
 
 void DmaShim::enable() {
   for (const u64 word : kInterruptWordOffset) {
-    write(*this, DoneClear{kAllChannels}, group_ + word);
+    write(*this, MaskedStatusClear{kAllChannels}, group_ + word);
     write(*this, TimeoutClear{kAllChannels}, group_ + word);
   }
   for (const u32 line : {lines_.request, lines_.done, lines_.unavailable}) ignore(KSQ_interrupt_enable(line));

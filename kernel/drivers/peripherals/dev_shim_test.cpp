@@ -121,4 +121,11 @@ TEST_F(DmaShimTest, StopsTheImageIfAChannelIsUnavailable) {
     EXPECT_STREQ(stopped.what(), "ShimUnavl:7,rx,3");
   }
 }
+
+// The shim keeps its status while only the image restarts.
+TEST_F(DmaShimTest, ClearsOldErrorsWhenItIsEnabled) {
+  model.report_unavailable_channel(soc::Shim::receive, kNumber);
+  EXPECT_EQ(_ksq_dev_control(&shim, KSQ_DEV_WAKE), KSQ_ST_OK);
+  chip.run_for(0);
+}
 }  // namespace

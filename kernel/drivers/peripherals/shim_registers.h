@@ -45,7 +45,7 @@ using ChannelMask = WordRegister<0x08>;  // masks channels when written
 using ChannelUnmask = WordRegister<0x10>;
 using ServiceRequestStatus = WordRegister<0x18>;
 using InterruptMaskState = WordRegister<0x40>;
-using DoneClear = WordRegister<0x48>;
+using MaskedStatusClear = WordRegister<0x48>;
 // The channels that caused the interrupt DmaShim::Lines::unavailable. It reports an error, so its handler stops the
 // image.
 using MaskedStatus = WordRegister<0x58>;
