@@ -35,6 +35,7 @@ void kls_clock_init() {
   modify<PhaseRegister>(clock_block, [](PhaseRegister& phase) { phase.ticks = 0; });
   modify<HalfPeriodRegister>(clock_block,
                              [](HalfPeriodRegister& half) { half.ticks = kDefaultSyncPeriod / 2 - 1; });
+  kls_clock_enable(false);  // if only this image has restarted, the clock can still run
 }
 
 CommStatus kls_clock_set_period(u32 period) {

@@ -64,6 +64,19 @@ TEST_F(StreamedKelsundTest, StreamsAgainAfterTheImageRestarts) {
   EXPECT_GE(sent(kEntries).size(), 4u);
 }
 
+// If only the image restarts, the host's setting has its default value again, and the clock must match it.
+TEST_F(StreamedKelsundTest, StopsSharingItsClockWhenTheImageRestarts) {
+  constexpr u8 kSharesClock = 0x07;
+  constexpr u64 kControl = 0x24, kRuns = 1 << 1;
+  boot();
+  EXPECT_EQ(host.set(kKelsund, kSharesClock, {1}).status, IoStatus::ok);
+  EXPECT_TRUE(machine.sync_clock.get(kControl) & kRuns);
+  host.reset_connection();
+  boot();
+  EXPECT_EQ(host.get(kKelsund, kSharesClock).data, Bytes{0});
+  EXPECT_FALSE(machine.sync_clock.get(kControl) & kRuns);
+}
+
 TEST_F(StreamedKelsundTest, StreamsAfterASlowCoprocessorStart) {
   machine.second_coprocessor.device_delay = 50 * soc::kMillisecond;
   boot();
