@@ -211,7 +211,8 @@ constexpr u32 response_slot_index(u32 endpoint, u32 tag) { return endpoint * kMa
 struct BufferTimestamps {  // in timebase ticks
   u64 enqueued;
   // When the last byte was copied from or to memory. During a transmission, the end of the data is then still in the
-  // FIFO, and kComplete follows when the device has taken it.
+  // FIFO. The last buffer's kComplete follows when the device has taken it. But if another buffer follows, kComplete
+  // comes earlier, and a kStop directly after it discards this end.
   u64 completed;
 };
 
