@@ -147,7 +147,7 @@ struct BootSwapWait {
   u32 mode;          // a SwapWaitCondition (swap.h)
   u32 milliseconds;  // 0: no time limit
 };
-struct BootBrightness {
+struct BootBrightness {  // the panel is dark until the boot loader or the driver has set its brightness
   float nits;
 };
 struct BootBrightnessSetting {

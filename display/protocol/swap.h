@@ -121,8 +121,8 @@ struct [[gnu::packed]] GXVSwap {
   u8 is_droppable, has_parameters, goes_first, wants_no_report, is_immediate;
   u8 change_markers[4];
   u8 reserved4[24];
-  // The brightness for the boot loader's first picture, from the settings with which the display was used last. Only
-  // valid if `change_markers[3]` is set.
+  // A value from the settings with which the display was used last. It has no effect. Only valid if
+  // `change_markers[3]` is set.
   double preset;
   u8 reserved5[14];
 };

@@ -17,7 +17,7 @@ struct DisplayPreset {
     u32 width, height, rate;
   };
   std::optional<Mode> mode;
-  std::optional<float> value;  // the brightness value for the first picture
+  std::optional<float> value;  // copied to `GXVSwap::preset`
 
   struct BlockSettings {  // a settings record for one of the pipe's hardware blocks
     u32 type;
