@@ -74,6 +74,8 @@ static_assert(sizeof(HeartRateReport) == 37);
 struct HeartBeatReport {
   u8 id = 0x88;
   u16 sequence;
+  // When the device detected the beat, about a second after it. Beats are detected once a second, so several can have
+  // the same `time`. The times between beats follow from `beat_time`.
   u64 time;
   u8 tag;
   u32 beat_time;  // since the start of the measurement, in 1/256 s
