@@ -243,7 +243,9 @@ enum MmioMapIndex : u32 {
   kMmioMapEntryCount
 };
 
-// The types of devices that are connected to the shims. The host sends a DeviceCount for each type.
+// The types of devices that are connected to the shims. The host sends a DeviceCount for each type. If only the image
+// restarts, the host must send the same devices again: the FIFOs of missing devices would remain in the shim's memory,
+// where the firmware then places other FIFOs.
 enum DeviceType : u32 {
   kSpi,
   kUart,
