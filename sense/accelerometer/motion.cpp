@@ -14,7 +14,7 @@ constexpr float kGPerSampleUnit = 1.0f / 65536, kFilterGain = 0.010432414f, kOne
 
 _ksq_lock motion_lock;  // protects the published values
 accel_motion latest;
-volatile bool must_complete_block, must_discard_block;
+volatile bool must_complete_block, must_discard_samples;
 
 accel_running_stats magnitudes;
 AxisWindow axes[3];
@@ -27,10 +27,12 @@ s32 variance(const accel_running_stats& stats) {
 }  // namespace
 
 void accel_stats_client(const accel_sample* sample) {
-  if (must_discard_block) {
-    must_discard_block = false;
-    for (AxisWindow& axis : axes) axis.current = {};
-    counts.current = 0;
+  accel_motion motion = latest;
+  if (must_discard_samples) {
+    must_discard_samples = false;
+    std::ranges::fill(axes, AxisWindow{});
+    std::ranges::fill(motion.axes, 0);
+    counts = {};
     magnitudes = {};
   }
   const float values[] = {static_cast<float>(sample->x) * kGPerSampleUnit,
@@ -44,7 +46,6 @@ void accel_stats_client(const accel_sample* sample) {
   ++counts.current;
   running_stats_update(&magnitudes, filter.step(static_cast<float>(std::sqrt(squares))) * kFilterGain);
 
-  accel_motion motion = latest;
   const bool closes_window = must_complete_block;
   if (closes_window) {
     must_complete_block = false;
@@ -66,5 +67,5 @@ accel_motion accel_latest_motion() {
   return latest;
 }
 void accel_complete_block() { must_complete_block = true; }
-void accel_discard_block() { must_discard_block = true; }
+void accel_discard_samples() { must_discard_samples = true; }
 void accel_reset_magnitude_variance() { magnitudes = {}; }

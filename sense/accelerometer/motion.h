@@ -12,5 +12,7 @@ struct accel_motion {
 accel_motion accel_latest_motion();
 void accel_stats_client(const struct accel_sample* sample);
 void accel_complete_block();  // updates the variances of the axes with the next sample
-void accel_discard_block();  // discards the samples since the last complete block, and the variance of the magnitude
+// Discards all samples before the next one. Each measurement of the heart rate begins with that, since the wrist may have
+// been in another position during the previous measurement, which would look like a movement.
+void accel_discard_samples();
 void accel_reset_magnitude_variance();

@@ -8,6 +8,7 @@
 
 #include "host/sense/heart_rate.h"
 #include "host/sense/machine.h"
+#include "sense/heart_rate/protocol.h"
 #include "tests/sense/optical.h"
 
 namespace {
@@ -214,6 +215,28 @@ TEST(SecondGenerationHeartRate, SendsTheHostOnlyFramesOfTheSelectedAlgorithm) {
     ASSERT_EQ(+frame.motions.number, i);
     ASSERT_EQ(+frame.context.number, i);
     ASSERT_EQ(+frame.motion.rate, frame.rate);
+  }
+}
+
+// Between two measurements, the wearer has turned the wrist, but it rests during both of them.
+TEST(SecondGenerationHeartRate, DoesNotMistakeANewWristPositionForMovement) {
+  Wearer wearer("sensefw_wx75");
+  std::vector<HeartRateReport> results;
+  wearer.host.on_report = [&](const host::SensingReport& report) {
+    if (const auto result = host::decode_report<HeartRateReport>(report, kTelurix))
+      results.push_back(*result);
+  };
+  for (const auto& position : {host::AlwaysOnProcessor::Acceleration{0, 0, 1}, {-1, 0, 0}}) {
+    wearer.machine.always_on.acceleration = [=](double) { return position; };
+    wearer.set(kMode, {kContinuous});
+    wearer.machine.session.run_for(8 * soc::kSecond);
+    wearer.set(kMode, {0});
+    wearer.machine.session.run_for(soc::kSecond);
+  }
+  ASSERT_EQ(results.size(), 2u);
+  for (const HeartRateReport& result : results) {
+    EXPECT_EQ(result.motion_count, 0);
+    EXPECT_EQ(+result.spread, 0u);
   }
 }
 

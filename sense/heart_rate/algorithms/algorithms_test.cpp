@@ -61,7 +61,7 @@ struct Algorithms : ::testing::Test {
 u8 heart_rate_diagnostics[kHeartRateDiagnosticCount], tachogram_diagnostics[3], drossel_diagnostics[2];
 HeartRateStatistics heart_rate_statistics;
 u16 optical_shared_sample_rate() { return shared_rate; }
-void accel_discard_block() {}
+void accel_discard_samples() {}
 void agc_client_enable(u32 client, u32 on) {
   gain_clients = on ? gain_clients | 1u << client : gain_clients & ~(1u << client);
 }

@@ -41,7 +41,7 @@ u32 variance_arbiter_configure(optical_alg_requirement* needs, u8) {
 
 u32 variance_arbiter_start() {
   if (!run.start()) return 2;
-  accel_discard_block();
+  accel_discard_samples();
   measurement = {};
   arbiter_result = {};
   alg_arena_reset();

@@ -41,6 +41,7 @@ FerraneSettings ferrane_settings;
 constinit const HidRequests kSharedHeartRateRequests{};
 u16 optical_shared_sample_rate() { return 64; }
 void accel_svc_client_enable(u8, u32) {}
+void accel_discard_samples() {}
 void agc_client_enable(u32, u32) {}
 u32 telurix_bulk_send(BulkRecordType type, u64, const void* data, u32 length) {
   std::vector<u8> record(1 + length, static_cast<u8>(type));

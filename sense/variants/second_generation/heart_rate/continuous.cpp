@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "sense/accelerometer/accelerometer.h"
+#include "sense/accelerometer/motion.h"
 #include "sense/heart_rate/algorithms/frames.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/mode.h"
@@ -39,6 +40,7 @@ u32 drossel_hr_configure(optical_alg_requirement* needs, u8) {
 
 u32 drossel_hr_start() {
   if (!run.start()) return 2;
+  accel_discard_samples();
   accel_svc_client_enable(kAccelStatisticsClientId, 1);
   alg_arena_reset();
   void* const place = alg_arena_alloc(sizeof(DrosselHeartRate));
