@@ -67,9 +67,9 @@ enum SwapIntent : u32 {
 };
 constexpr u32 kSwapIntentCount = 23;
 
-// How often the panel is refreshed according to the host, from this swap on. In the reduced mode, a refresh takes as
-// long as `GXVSwap::refresh_value` refreshes in the full mode, with 16 fractional bits. The firmware only uses these
-// values to count the refreshes. They do not change when frames are displayed.
+// The panel's refresh mode, as the host requests it from this swap on. In the reduced mode, a refresh takes as long as
+// `GXVSwap::refresh_value` refreshes in the full mode, with 16 fractional bits. The firmware only uses these values to
+// count the refreshes. They do not change when frames are displayed.
 enum RefreshMode : u32 { kKeepRefreshMode = 0, kFullRefreshMode = 1, kReducedRefreshMode = 2 };
 
 // The events that wait_for_swap and kBootWaitForSwap can wait for.

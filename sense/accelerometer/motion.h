@@ -12,7 +12,7 @@ struct accel_motion {
 accel_motion accel_latest_motion();
 void accel_stats_client(const struct accel_sample* sample);
 void accel_complete_block();  // updates the variances of the axes with the next sample
-// Discards all samples before the next one. Each measurement of the heart rate begins with that, since the wrist may have
-// been in another position during the previous measurement, which would look like a movement.
+// Forgets all earlier samples. Each measurement of the heart rate begins with this: if the wrist has turned since the
+// previous measurement, old samples would look like movement.
 void accel_discard_samples();
 void accel_reset_magnitude_variance();

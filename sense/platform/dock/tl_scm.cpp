@@ -50,9 +50,8 @@ tl_scm_endpoint endpoints[kMaxEndpoints];
 u32 endpoint_count;
 tl_scm_stats stats;
 
-// Number of bytes in `urgent_packets` that reports leave free for replies. Otherwise, a host that no longer reads its
-// full ring could not replace it: the firmware reads no further request until there is room for the reply to the last
-// one.
+// Bytes in `urgent_packets` that reports leave free for replies. The firmware reads no request until there is room for
+// the reply to the last one, so without free bytes, a host could never replace a full ring that it has stopped reading.
 constexpr u32 kReservedForReplies = 2048;
 
 u32 add(PacketRing& ring, const DockHeader& header, std::span<const comm_iovec> payload, u32 flags) {
