@@ -65,14 +65,25 @@ void start_buses() {
   KSQ_require(command_bus.start());
 }
 
+// Discards all messages until the route's endpoint gets another callback. A Bluetooth controller without an answer may
+// repeat its messages while the image waits for its host, and a full queue would stop the image.
+void discard_messages(const MailboxRoute& route) {
+  const _ksq_endpoint_handle endpoint = endpoint_handle(route.number, route.endpoints->number);
+  KSQ_require(KSQ_mbi_endpoint_attach(
+      endpoint, [](void*, u64) { return true; }, nullptr));
+}
+
 void open_mailbox_routes() {
   if (const MailboxRoute* const route = HMX_open_route(EndpointKind::sensing, sensing_outbox, sensing_inbox))
     ignore(_ksq_crashlog_relay_start(route->number));
   if (const MailboxRoute* const route = HMX_open_route(EndpointKind::display, display_outbox, display_inbox))
     ignore(KSQ_syslog(5, __FILE__, __LINE__, "PYX / BEV route %u <-------------", route->number));
-  if (HMX_open_route(EndpointKind::bluetooth, bluetooth_outbox, bluetooth_inbox))
+  if (const MailboxRoute* const route =
+          HMX_open_route(EndpointKind::bluetooth, bluetooth_outbox, bluetooth_inbox)) {
     for (RegisterWindow* const window : {&bluetooth_state_window, &bluetooth_control_window})
       KSQ_require(KSQ_dev_map_registers(window));
+    discard_messages(*route);
+  }
 }
 
 void configure_clocks() {

@@ -122,6 +122,16 @@ TEST_F(Bluetooth, HubReturnsTheControllersRecordsInLoopbackMode) {
   expect_word(kBluetoothRecordAvailable, 0);
 }
 
+// The controller gets no answer until the image has started again, and repeats its message.
+TEST_F(Bluetooth, ImageCanRestartWhileTheControllerRepeatsAMessage) {
+  open();
+  machine.restart();
+  for (int i = 0; i < 20; ++i) send_word(PELMO_BEV_START, kBluetoothLinkVersion);
+  ASSERT_TRUE(session.run_until(session.is_up, soc::kSecond));
+  session.run_for(10 * soc::kMillisecond);  // time to switch the sensors on
+  open();
+}
+
 TEST_F(Bluetooth, FirmwareAbortsIfTheControllerSendsATooLongRecord) {
   open();
   from_controller.set(0, 61 << 8);
