@@ -124,6 +124,10 @@ struct [[gnu::packed]] SubrateRequest {
 
 // The radio's clock counts ticks, the other clocks count microseconds.
 enum class RangingClock : u8 { radio = 1, bluetooth = 2, hub = 3 };
+// Requests the conversion of a time. The result is a report (HostReportKind::converted_time). Until the clocks are
+// synchronised, the request waits, and a further request replaces it. To or from the radio's clock, only times within 3
+// seconds of the last synchronisation can be converted. For other times, the command fails, or there is no report if
+// the request had to wait.
 struct [[gnu::packed]] ConvertTimeCommandPacket {
   RangingClock from, to;
   u64 time;  // always in microseconds, although the radio's clock counts ticks

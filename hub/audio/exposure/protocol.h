@@ -26,7 +26,9 @@ enum ExposureProperty : u32 {
   kLevelsPerRead,  // u32, largest number of levels that one read of kLevels returns; 1 until the host sets it
   kMeasuredSampleCount,
   kMicrophoneStartupDuration,  // start-up time of the microphone in ms
-  kCalibration,                // in dB, as a float
+  // Float in dB, cannot be set: the sum of the microphone's sensitivity and calibration ('pdm0' in
+  // hub/audio/microphone/protocol.h). 0 until the host has set kExposureConfiguration.
+  kCalibration,
   kMissedPeriodCount,
   // Number of periods without a level because the watch played a sound, or because the chain 'hpai' was powered.
   kDisturbedPeriodCount,
