@@ -51,10 +51,11 @@ struct HeartRateReport {
   u8 best, valid;
   u8 confidence;    // 0 to 255
   u32 flags;        // ArbiterResult::Flags
-  // Standard deviation of the times between beats, in milliseconds; 0: not measured. The first value of a measurement
-  // can be hundreds of milliseconds too high. While the wearer moves, the latest value at rest is repeated.
+  // Standard deviation of the times between beats, in milliseconds; 0: not measured. The first generation never
+  // measures it. The first value of a measurement can be hundreds of milliseconds too high. While the wearer moves, the
+  // latest value at rest is repeated.
   u16 variability;
-  u32 spread;
+  u32 spread;  // largest variance of the wrist's acceleration within the last 15 seconds, in 1/2^24 g^2
   u8 motion_count;
   // 0 to 255. High after about two minutes without movement, even if the watch lies on a table; 0 before that and while
   // the wearer moves. To find out whether the watch is worn, use kFerrane instead.
