@@ -19,7 +19,8 @@ enum MotionProperty : u32 {
   kFilterTable = 55,
   // u32 version (0 or 1; version 0 is ignored after version 1), u32 full scale, matrix. The first matrix replaces that
   // of the calibration, so it must also contain the sensor's scale (see kCalibrationMatrix). Later ones are multiplied
-  // with it; they have 16 fractional bits.
+  // with it; they have 16 fractional bits. For version 0 and a full scale of 8, an accelerometer selects 32 g instead,
+  // so the matrix must contain the scale for 32 g.
   kScaledOrientationMatrix = 75,
   kOrientationMatrix = 76,  // u32 version, matrix
   kKeepStatistics = 82,
