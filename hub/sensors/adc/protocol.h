@@ -17,7 +17,8 @@ enum AdcProperty : u32 {
 };
 
 enum AdcCommand : u32 {
-  // Commands of "disp-adc"
+  // Commands of "disp-adc". It measures 860 times a second, and each sample wakes the core. So the host should end a
+  // measurement as soon as possible.
   kAdcStartSampling = 32,
   // Returns the number of frames (u32), and for each frame its start in microseconds (u64) and the average of its
   // samples (s16). An answer in a packet only contains the first 22 frames; for more, the host sends CommandBuffers.
