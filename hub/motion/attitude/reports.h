@@ -34,6 +34,7 @@ enum DeviceMotionFlag : u16 {  // the first eight flags are events since the las
 };
 constexpr u16 kStateFlagMask = 0xFF00;
 
+// Report of "devmotion6". It is shorter than the 88 bytes that the service's HID report descriptor declares.
 struct DeviceMotionReport {
   u8 kind = 3;
   u8 flags[2];  // the low byte first
