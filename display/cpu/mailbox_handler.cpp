@@ -27,6 +27,7 @@ void read_all(const MailboxHal& mailbox, const char* reader, const Handle& handl
 void MailboxHandler::init(GXV::M3Hal_v1& hal, u32 line) {
   hal_ = &hal;
   gate.init("gxv_mailbox", 16384, 18);
+  hal.set_int_enable(0);  // if only this image has restarted, its interrupts are still enabled
   interrupt_.init<&MailboxHandler::handle_interrupts, &MailboxHandler::irq_filter>(*this, gate, line);
 }
 

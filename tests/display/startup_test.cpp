@@ -3,6 +3,7 @@
 // restarts it.
 #include <gtest/gtest.h>
 
+#include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 #include "host/text.h"
 
@@ -75,6 +76,25 @@ TEST(DisplayStart, SucceedsWhileTheManagementControllerAnswersThePreviousRun) {
     sessions.connect();
     EXPECT_EQ(machine.boot_loader.start_display(), IoStatus::ok);
     EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  }
+}
+
+// In normal mode, the display's own controller shows the frames. It keeps running if only the image restarts.
+TEST(DisplayStart, EntersNormalModeAgainAfterTheImageRestartsInIt) {
+  constexpr u32 kNormalMode = static_cast<u32>(GXV::RuntimeProperty::enableNormalMode);
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  machine.chip.core.busy_limit = 100 * soc::kMillisecond;
+  driver.registry.set_frame_timing();
+  for (const u32 colour : {1, 2}) {
+    driver.reset_connection();
+    machine.session.boot();
+    machine.sessions(35).connect();
+    driver.connect();
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, kNormalMode, true), CallStatus());
+    EXPECT_TRUE(driver.wait(driver.show({}, colour)).is_shown);
+    EXPECT_TRUE(machine.pipe.controller.is_in_normal_mode());
+    driver.show({}, 3);  // the controller reports this frame while the image restarts
   }
 }
 }  // namespace

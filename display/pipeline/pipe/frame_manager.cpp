@@ -36,6 +36,15 @@ void UPTSQManager::did_boot() {
   has_timeout_ = gxv_boot_arg("gxv_mode_change_timeout", true);
   logs_.reset(gxv_boot_arg("gxv_apt_logs", false));
   controller_properties_.did_boot();
+  end_previous_normal_mode();
+}
+
+// If only this image has restarted, the controller is still in normal mode.
+void UPTSQManager::end_previous_normal_mode() {
+  is_normal_ = pipe_.stream.read<RunModeStatus>().is_normal;
+  if (!is_normal_) return;
+  static_cast<void>(wait_for_mode_change(false));
+  controller_.set_state(M3Hal_v1::State::stopped);
 }
 
 GXVStatus UPTSQManager::on_property_changed(RuntimeProperty, bool) {

@@ -43,6 +43,7 @@ class UPTSQManager final : PropertyOwner {
   u64 to_local_time(u64 controller_time) const { return controller_time + static_cast<u64>(queue_.offset()); }
 
  private:
+  void end_previous_normal_mode();
   void init_mailboxes();
   void set_mailboxes_enabled(bool on);
   GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
