@@ -12,7 +12,7 @@
 // 5. calls swap_start and swap_submit_pyx for each frame (swap.h),
 // 6. switches the display off and on with set_power_state_gated. After `stop`, the display is off and disabled, so the
 //    next driver must enable it and switch it on. The same applies if the previous driver has crashed,
-// 7. calls quiesce before the host sleeps.
+// 7. calls quiesce before the host sleeps, and stops the packets of other endpoints (kit/endpoints/packet_types.h).
 //
 // The panel is dark until the host sets its brightness (display/ambient_light/commands.h). The host should show its
 // first picture before that, because the panel's memory contains no picture until then. Brightness and statistics

@@ -62,6 +62,24 @@ TEST(PowerLog, KeepsTheFirstEventsUntilTheHostConnects) {
   EXPECT_LT(nits.back(), 200'000u);
 }
 
+// A host that sleeps must not be woken for each brightness.
+TEST(PowerLog, SendsNothingWhileTheHostHasStoppedThePackets) {
+  Display display;
+  host::LinkEndpoint& link = display.system.link;
+  EXPECT_TRUE(link.stop() ||
+              display.session.run_until([&] { return link.state() == host::LinkEndpoint::stopped; }));
+  u32 messages = 0;
+  display.session.mailbox.on_traffic = [&](const host::MailboxTransfer& message) {
+    messages += !message.from_host && message.endpoint == link.number;
+  };
+  display.brighten(0.2);
+  display.session.mailbox.on_traffic = {};
+  EXPECT_EQ(messages, 0u);
+  link.start();
+  display.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(display.events().size(), 4u);
+}
+
 // While the host reads nothing, the ring is full. The service sends the remaining events when there is space again.
 TEST(PowerLog, SendsAllEventsToAHostThatReadsSlowly) {
   Display display;
