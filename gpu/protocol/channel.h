@@ -61,6 +61,10 @@ static_assert(sizeof(GpuTimeSlice) == 0x20);
 
 // A list of the targets of a context's work: the memory that the work draws or computes into (gpu/work/targets.h). It
 // is ordered by sequence numbers.
+//
+// A target is in one list only, and only work of contexts with that list releases it when it is complete. So if several
+// contexts use the same target, for example for the vertex and the pixel work of a frame, the host must give them the
+// same list. Otherwise, it may never be notified of their work.
 struct [[gnu::packed]] GpuWorkTargetList {
   GpuPointer<struct GpuWorkTarget> first;
   u64 last_link;  // address of the last target's `next`

@@ -26,7 +26,9 @@ struct [[gnu::packed]] GpuCompletion {
   GpuPointer<u32> target_word;
   GpuPointer<u32> stamp_word;  // receives the stamps of a channel in order
   u32 stamp, channel;
-  u32 target_slot;  // 0 to 3: index in GpuCompletionSlots::slots of the target
+  // 0 to 3: index in GpuCompletionSlots::slots of the target. If channels of the same data master share a target, each
+  // needs its own slot: only the last completion in a slot is reported.
+  u32 target_slot;
   u32 target_access;
   u32 tag;  // the host's value that identifies this work in events
 };

@@ -47,6 +47,10 @@ union GpuDoorbell {
 };
 
 // A range of the host's memory, and its address in the firmware.
+//
+// The host has to use the addresses of removed memory again: the firmware needs a translation table for each 2 MB of
+// addresses, and keeps it when the memory there is removed. If the host has used more than about 200 MB of addresses
+// since the start of the firmware, no table may be left ("MMU out of tables"), and the firmware stops.
 struct [[gnu::packed]] GpuMemoryMapping {
   // Flags. Memory that the firmware receives at start-up is always mapped, even without kMappedFlag.
   static constexpr u16 kMappedFlag = 1, kCacheableFlag = 2;

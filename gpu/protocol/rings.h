@@ -85,7 +85,7 @@ struct [[gnu::packed]] GpuMessage {
 static_assert(sizeof(GpuMessage) == 0x38);
 
 // Tells the host which channels have completed work. Sent when a GpuWorkTarget is released, i.e. when all work for this
-// target is done.
+// target is done. The host is not notified of work without a target and of GpuStampCommands.
 struct [[gnu::packed]] GpuCompletionNotification {
   static constexpr u32 kKind = 1;
 

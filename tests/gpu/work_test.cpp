@@ -114,6 +114,23 @@ TEST(GpuWork, ThreePiecesCanShareOneCompletionMessage) {
   }
 }
 
+TEST(GpuWork, QueuesWithTheSameTargetListCanShareOneCompletionMessage) {
+  host::GpuMachine machine;
+  machine.configuration->collects_targets = 1;
+  host::GpuQueue& compute = machine.driver.add_queue(kCompute);
+  host::GpuQueue& pixel = machine.driver.add_queue(kPixel);
+  pixel.context()->targets = compute.context()->targets;
+  const host::GpuSharedTarget target = compute.add_render_target(2);
+  machine.session.boot();
+  const host::GpuStamp first = compute.submit({.duration = soc::kMicrosecond, .target = &target});
+  const host::GpuStamp last =
+      pixel.submit({.duration = soc::kMicrosecond, .after = {first}, .target = &target});
+  ASSERT_TRUE(machine.wait_for(last));
+  machine.session.run_for(20 * soc::kMicrosecond);
+  ASSERT_EQ(machine.driver.messages.size(), 1u);
+  EXPECT_EQ(std::bit_cast<GpuCompletionNotification>(machine.driver.messages[0]).channels[0], 3u);
+}
+
 TEST(GpuWork, WaitsForAWordThatTheHostWrites) {
   for (const auto& [waits_unaccepted, host_rings] : {std::pair{false, true}, {true, true}, {true, false}}) {
     SCOPED_TRACE(testing::Message() << waits_unaccepted << ", " << host_rings);
