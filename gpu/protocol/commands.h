@@ -53,7 +53,7 @@ struct [[gnu::packed]] GpuVertexWork {
   // the vertex work wait for the other drawing, too.
   u32 partial_render_channel;
   Padding<0x47C, 0x47D> gap_47c;
-  u8 partial_render_entry;
+  u8 partial_render_entry;  // gpu_channel_entry() of that pixel work's stamp
   Padding<0x47E, 0x534> gap_47e;
   u32 sample_argument, counter_limits[2];
   Padding<0x540, 0x548> gap_540;

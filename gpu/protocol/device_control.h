@@ -26,6 +26,8 @@ enum class GpuDeviceControl : u32 {
   kMeasureStopLatency = 30,
 };
 
+// Sets the context's first page table (GpuStateArea::page_tables) on the GPU, which then discards all entries of the
+// context's tables that it has cached.
 struct [[gnu::packed]] GpuLoadTranslationContextCommand {
   u32 kind;
   s32 translation_context;

@@ -148,8 +148,11 @@ struct [[gnu::packed]] GpuStateArea {
   u32 lowest_state;
   Padding<0x900C, 0x9010> gap_900c;
   GpuPointer<u32> selector_words;  // for each translation context
-  GpuPointer<u64> page_tables;     // physical address for each translation context
-  u32 valid_contexts[8];           // a bit for each translation context
+  // Physical address of the first page table of each translation context. When the firmware switches the GPU on, it
+  // sets the tables of all valid contexts. If the host adds a context or changes its address here later, it has to send
+  // a GpuLoadTranslationContextCommand before the context's work. Otherwise, this work can use other memory.
+  GpuPointer<u64> page_tables;
+  u32 valid_contexts[8];  // a bit for each translation context; context 0 is always valid
   u32 banner_shown;
   Padding<0x9044, 0xB050> gap_9044;
   u32 is_submitting, is_awake;
