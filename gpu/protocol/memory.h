@@ -15,7 +15,7 @@ static_assert(sizeof(GpuCompletionSlots) == 0x24);
 // The targets of a list are released in the order of their sequence numbers, so an incomplete target delays the
 // notifications of all later ones. If the host does not submit all commands that it has counted in `*stamp_word`, for
 // example because an application has ended, it must lower this number and then submit a GpuStampCommand. It must not
-// free a target before its release.
+// free a target and the commands of its work while `is_listed` is set.
 //
 // After a recovery that the host has requested, the host must reset each listed target before it uses the target again:
 // `commands` to `*stamp_word`, and `uses`, `access`, `completions` and `is_listed` to 0.

@@ -5,6 +5,7 @@
 #include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/messages.h"
+#include "kernel/memory/order.h"
 
 namespace {
 // A field that points to a target: GpuWorkTargetList::first or GpuWorkTarget::next. The `last_link` of a list and the
@@ -49,7 +50,6 @@ void remove_target(GpuWorkTargetList* list, GpuWorkTarget* target) {
   if (WorkTargetPointer* const before = host_record(GpuPointer<WorkTargetPointer>{target->link}))
     *before = next;
   insert_target(list, next, target->link);
-  target->is_listed = 0;
 }
 
 // Returns whether the host must be notified now. Otherwise the notification waits for further work.
@@ -88,20 +88,28 @@ ChannelMask notify(const GpuWorkTarget& target, u32 tag) {
   return notified;
 }
 
-ChannelMask release(GpuWorkTargetList* list, GpuWorkTarget* target, u32 done, u32 tag) {
-  const GpuWorkTarget copy = copy_shared_record(*target);
-  target->access = 0;
-  for (u32 d = 0; d < kDataMasterCount; ++d) target->uses[d] = 0;
-  if (copy.commands == done) {
-    report(GpuEvent::kWorkTargetReached, 0, address_of(target));
-    report(GpuEvent::kWorkTargetReleased, address_of(list), address_of(target), tag);
-    remove_target(list, target);
-  }
+// Notifies the host of the target's completed work. Returns the channels of this work.
+ChannelMask notify_if_used(GpuWorkTarget* target, const GpuWorkTarget& copy, u32 tag) {
   if (!(copy.completions[kVertex].used | copy.completions[kPixel].used | copy.completions[kCompute].used))
     return {};
   flush(copy);
   for (u32 d = 0; d < kDataMasterCount; ++d) target->completions[d] = {};
   return notify(copy, tag);
+}
+
+ChannelMask release(GpuWorkTargetList* list, GpuWorkTarget* target, u32 done, u32 tag) {
+  const GpuWorkTarget copy = copy_shared_record(*target);
+  target->access = 0;
+  for (u32 d = 0; d < kDataMasterCount; ++d) target->uses[d] = 0;
+  if (copy.commands != done) return notify_if_used(target, copy, tag);
+  report(GpuEvent::kWorkTargetReached, 0, address_of(target));
+  report(GpuEvent::kWorkTargetReleased, address_of(list), address_of(target), tag);
+  remove_target(list, target);
+  const ChannelMask notified = notify_if_used(target, copy, tag);
+  // The host may free the target and its commands as soon as it sees this.
+  memory_barrier();
+  target->is_listed = 0;
+  return notified;
 }
 }  // namespace
 

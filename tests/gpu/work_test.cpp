@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <functional>
+#include <span>
 
 #include "host/gpu/machine.h"
 
@@ -129,6 +131,26 @@ TEST(GpuWork, QueuesWithTheSameTargetListCanShareOneCompletionMessage) {
   machine.session.run_for(20 * soc::kMicrosecond);
   ASSERT_EQ(machine.driver.messages.size(), 1u);
   EXPECT_EQ(std::bit_cast<GpuCompletionNotification>(machine.driver.messages[0]).channels[0], 3u);
+}
+
+// The host frees the target's memory as soon as the target is in no list any more.
+TEST(GpuWork, DoesNotWriteToReleasedTargets) {
+  host::GpuMachine machine;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  const host::GpuSharedTarget target = queue.add_render_target(1);
+  const auto bytes = std::as_writable_bytes(std::span(target.record.record, 1));
+  constexpr std::byte kFreed{0x5A};
+  machine.session.boot();
+  const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond, .target = &target});
+  const std::function<void()> free_when_released = [&] {
+    if (stamp.is_reached() && !target.record->is_listed)
+      std::ranges::fill(bytes, kFreed);
+    else
+      machine.chip.core.schedule_after(50, free_when_released);
+  };
+  free_when_released();
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(std::ranges::count(bytes, kFreed), std::ssize(bytes));
 }
 
 TEST(GpuWork, WaitsForAWordThatTheHostWrites) {
