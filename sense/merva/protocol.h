@@ -49,10 +49,14 @@ static_assert(sizeof(MervaTurnReport) == 31);
 struct MervaOrientationReport {
   u8 report = kMervaOrientation;
   u64 time;
-  // The firmware detects from a turn of the crown how the watch is worn. `steps` is the length of this turn; its sign
-  // is the direction. Only turns in the positive direction are reported, or only those in the negative one if the host
-  // has inverted the direction (0x46). If the host lets both directions count (0x48), turns in both are reported. That
-  // request also resets the minimum number of steps (0x45).
+  // The firmware detects from a turn of the crown how the watch is worn. It sends a report as soon as the crown has
+  // turned by a minimum number of steps (0x45, 25 by default) within half a second. Then it counts from zero again, so
+  // a long turn causes several reports. `steps` is the number of steps counted for this report; its sign is the
+  // direction.
+  //
+  // Only turns in the positive direction are reported, or only those in the negative one if the host has inverted the
+  // direction (0x46). If the host lets both directions count (0x48), turns in both are reported. That request also
+  // resets the minimum number of steps.
   s8 steps;
   u16 duration;  // in milliseconds
 };
