@@ -10,5 +10,7 @@ struct [[gnu::packed]] RecordSensors {
   u8 code = kCommandCode;
   u32 accelerometer = kUnchanged,
       gyroscope = kUnchanged;  // in samples a second; 0: off, kUnchanged: unchanged
-  u32 pressure = kUnchanged;   // 0: off, kUnchanged: unchanged, other values: records all samples
+  // 0: off, kUnchanged: unchanged, other values: records all samples. There are none before the host has set the
+  // pressure sensor's property kPressureCompensation (hub/sensors/kinds/pressure.h).
+  u32 pressure = kUnchanged;
 };
