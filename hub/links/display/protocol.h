@@ -11,7 +11,10 @@ struct DisplayLinkMemory {
 };
 
 enum DisplayControlCommand : u32 {
-  kDisplayEchoRequest = 0,   // payload: data that the display's coprocessor sends back
+  // Payload: data for the display's coprocessor, which answers immediately. The image dispfw does not send the data
+  // back, so its echoes have the size 0. The host must wait for each echo before it requests the next one; otherwise
+  // DisplayEcho::sent is wrong.
+  kDisplayEchoRequest = 0,
   kGetDisplayEchoes = 27,    // returns the DisplayEcho records of the received echoes
   kRepeatDisplayEcho = 31,   // payload: RepeatDisplayEchoRequest
   kDisplayEchoAnswer = 160,  // sent by the display's coprocessor: the data of a kDisplayEchoRequest
