@@ -158,7 +158,14 @@ struct [[gnu::packed]] RhunePacketRecord {
 static_assert(sizeof(RhunePacketRecord) == 128);
 
 // Kinds of reports, each with the type of its content. Kinds without a comment contain a RhunePacketRecord. All reports
-// of the supervisor have the same size; unused bytes are zero.
+// of the supervisor have the same size; unused bytes are zero. Some kinds have a longer content:
+//   - generalized_status: u8 1, u16 ticket, u64 size of the radio's message, RhunePacketRecord
+//   - block_complete: u8 whether this device is the responder, u16 ticket, u32 session type, u16 size of the radio's
+//     message, RhunePacketRecord
+//   - subrate: u16 ticket, u16 interval in milliseconds, u8 subrate, u8 event (0: changed, 1: refused, 2: resumed after
+//     a restart of the session), u32 status, RhunePacketRecord (only for event 0)
+//   - key_based_ranging_started: u16 ticket, the first 24 bytes of a RhunePacketRecord, u64 start in microseconds of
+//     the radio's clock
 enum class HostReportKind : u32 {
   measurement = 224,            // RangeMeasurement
   error = 225,                  // RhuneErrorRecord
@@ -167,7 +174,7 @@ enum class HostReportKind : u32 {
   unknown_event205 = 228,       // RhunePacketRecord, u64 size
   hello = 229,                  // RhunePacketRecord
   unknown_event209 = 230,       // like unknown_event205
-  generalized_status = 231,     //
+  generalized_status = 231,     // see above
   bluetooth_packet = 232,       // the packet (64 bytes), u64 length
   power_statistics = 233,       //
   arrival_angle_data = 234,     // u16 ticket, RhunePacketRecord
@@ -177,9 +184,9 @@ enum class HostReportKind : u32 {
   application_payload = 238,    // u16 ticket, RhunePacketRecord
   capabilities = 239,           //
   ranging_key_operation = 240,  // KeyOperation, RhunePacketRecord
-  block_complete = 241,         // BlockReport
-  subrate = 242,                // SubrateReport
-  key_based_ranging_started = 243,  //
+  block_complete = 241,         // see above
+  subrate = 242,                // see above
+  key_based_ranging_started = 243,  // see above
   session_statistics = 244,         // u8 reason, u16 ticket, BlockStatistics
   activity = 245,                   // RangingActivityReport
   clocks = 246,                     // u8: whether times can be converted
