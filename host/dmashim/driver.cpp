@@ -176,9 +176,11 @@ void ShimStream::configure(const FifoConfiguration& configuration) {
   driver_.execute(host_message(index, 0, kConfigure, 0, *configuration_unit_));
 }
 
-u32 ShimStream::find_unused_tag() const {
-  for (u32 tag = 1; tag <= kMaxTag; ++tag)
-    if (!open_.contains(tag)) return tag;
+u32 ShimStream::choose_tag() {
+  for (u32 i = 0; i < kMaxTag; ++i) {
+    last_tag_ = last_tag_ % kMaxTag + 1;
+    if (!open_.contains(last_tag_)) return last_tag_;
+  }
   throw std::runtime_error(print("all %u tags of stream %u are in use", u32{kMaxTag}, index));
 }
 
@@ -194,7 +196,7 @@ u32 ShimStream::enqueue(const ShimBuffer& buffer, bool accept_again) {
     std::memcpy(to + sizeof descriptor + i * sizeof page, &page, sizeof page);
   }
 
-  const u32 tag = find_unused_tag();
+  const u32 tag = choose_tag();
   HostMessage message = host_message(index, tag, kEnqueue, 0, unit);
   message.repeat = buffer.repeat;
   message.accept_again = accept_again;

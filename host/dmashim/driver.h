@@ -47,7 +47,9 @@ class ShimStream {
   ShimStream(ShimDriver& driver, u32 index) : index(index), driver_(driver) {}
 
   void configure(const FifoConfiguration& configuration);
-  u32 enqueue(const ShimBuffer& buffer, bool accept_again = false);  // returns the buffer's tag
+  // Returns the buffer's tag. Tags are used in turn, so that a buffer's completion remains available while the next
+  // buffers are enqueued.
+  u32 enqueue(const ShimBuffer& buffer, bool accept_again = false);
   const ShimCompletion& wait(u32 tag, soc::Time timeout = soc::kSecond);
   bool is_complete(u32 tag) const { return completions_.contains(tag); }
 
@@ -66,13 +68,14 @@ class ShimStream {
  private:
   friend class ShimDriver;
   void complete(HostMessage message);
-  u32 find_unused_tag() const;
+  u32 choose_tag();  // chooses the next tag that no unfinished buffer has
 
   ShimDriver& driver_;
   // The unfinished buffers: maps the tag of each buffer to the position of its descriptor in the segment list, in units
   // of kSegmentUnitSize bytes.
   std::map<u32, u32> open_;
   std::map<u32, ShimCompletion> completions_;
+  u32 last_tag_ = 0;
   bool stopped_ = false;
   std::optional<u32> configuration_unit_;
 };

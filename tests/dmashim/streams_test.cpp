@@ -76,6 +76,19 @@ TEST_P(Streams, ReceiveIntoAnyAddressAndLengthWithoutLoss) {
   EXPECT_EQ(received, first(peripheral.sent, received.size()));
 }
 
+TEST(Completions, AreStillAvailableAfterTheNextBuffer) {
+  Machine machine;
+  soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
+  machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);
+  auto& stream = machine.driver.endpoint(kMca0);
+  stream.configure(kFifo);
+  const u32 first = stream.enqueue(machine.allocate({{0, 100}}).buffer);
+  ASSERT_TRUE(machine.session.run_until([&] { return stream.is_complete(first); }));
+  const u32 second = stream.enqueue(machine.allocate({{0, 200}}).buffer);
+  EXPECT_EQ(stream.wait(second).bytes, 200u);
+  EXPECT_EQ(stream.wait(first).bytes, 100u);
+}
+
 TEST(EmptyBuffer, ReportsWhenItWasCompleted) {
   Machine machine;
   auto& stream = machine.driver.endpoint(kMca0);
