@@ -223,6 +223,8 @@ constexpr bool is_always_on(u32 shim) { return shim >= 3; }
 struct ShimSetup {
   u64 address;  // address of the shim's registers; 0: keep the present one
   u64 size;
+  // Interrupt lines. If a channel is unavailable or times out, the firmware writes a crash log that names the channel,
+  // and stops. All streams end, and the host has to restart the image and set it up again.
   u32 unavailable_line;
   u32 timeout_line;
   u32 service_line;
