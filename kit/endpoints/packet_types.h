@@ -14,7 +14,8 @@
 // Each message wakes a sleeping host. So before the host sleeps, it should stop the packets of its endpoints with
 // kLinkStop (common/link/link_word.h), and start them again afterwards. This matters most for endpoint 32: as soon as
 // its rings exist, "powerlog-service" reports each brightness of the panel, in always-on mode also for each frame that
-// is displayed while the host sleeps. While the packets are stopped, it keeps only the first four reports.
+// is displayed while the host sleeps. While the packets are stopped, it keeps only the first four reports. It never
+// reports that the panel is switched off.
 #pragma once
 #include "common/types.h"
 
