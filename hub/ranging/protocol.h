@@ -105,6 +105,10 @@ struct [[gnu::packed]] RangingTrigger {
   u8 timebase = kRadioTimebase;
   u8 reserved;
   u64 peer;  // address with 48 bits
+  // If 1, a peer-to-peer session starts at `offset` after the next event of the Bluetooth connection, and the host gets
+  // the number of the event at its start (FutureConnectionEvent). If the 16-bit numbers would wrap around before the
+  // start, there is an error report with RangingErrorDetail::invalid_event_counter instead. Each further event is then
+  // a new attempt, so the session starts a little later.
   u8 on_connection_event;
   u32 connection_interval;  // in milliseconds
 };
