@@ -104,6 +104,9 @@ struct [[gnu::packed]] GpuBufferStatistics {
 static_assert(offsetof(GpuBufferStatistics, reset_requested) == 0x20 && sizeof(GpuBufferStatistics) == 0x24);
 
 // Registers of vertex work that pixel work continues with. They are named after their offset.
+//
+// The firmware uses this record until GpuCommandRing::read has passed the pixel work, which is later than the work's
+// stamp. If the next frame's vertex work uses the record earlier, GpuBufferStatistics::max_used is wrong.
 struct [[gnu::packed]] GpuGeometryState {
   u64 value_14530;
   u64 value_14580;
