@@ -81,8 +81,8 @@ void kpqLocalPowerCallback(void*, const KSQ_power_change& change) {
   if (change.is_power_up()) handle_wake_up(KSQ_POWER_NAP);
 }
 
-// While the host is awake, the idle core only waits for an interrupt; while the host sleeps, the idle core is switched
-// off.
+// Selects how the core sleeps in the state KSQ_POWER_SLEEP: while the host is awake, the core only waits for an
+// interrupt; while the host sleeps, the core is switched off.
 void kpqHostPowerCallback(void*, const KSQ_power_change& change) {
   report(GpuEvent::kHostPowerChanged, change.from, change.to);
   if (change.ends_sleep) _ksq_power_set_deep_idle_mode(KSQ_DEEP_IDLE_WAITS);
