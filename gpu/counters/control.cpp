@@ -23,6 +23,7 @@ void stop_counting() {
 }
 
 void reset_samples() {
+  kpqPerfCollectStop();  // depends on the old mode and counter groups
   kpqStateArea->samples_read = 0;
   kpqStateArea->samples_written = 0;
   kpqSharedTable->sample_mode = 0;

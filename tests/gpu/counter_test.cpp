@@ -394,6 +394,27 @@ TEST_F(GpuCounters, PowerIsSampledAtTheRequestedPeriod) {
   for (const std::string& line : driver.log) EXPECT_FALSE(line.starts_with("ERROR")) << line;
 }
 
+// Otherwise, the power controller would continue to take samples, even while the GPU is off.
+TEST_F(GpuCounters, PowerSamplesEndWhenTheHostChangesTheMode) {
+  constexpr u64 kEnable = 0x4324;  // the power controller's register
+  constexpr u32 kPower = 4;
+  const auto buffer = machine.pool.add<GpuCounterSampleBuffer>();
+  buffer.record->base = buffer.address;
+  machine.session.boot();
+  control(GpuDeviceControl::kSetSampleRing, GpuSetSampleRingCommand{.ring = buffer.address});
+  control(GpuDeviceControl::kSetCounterBuffers,
+          GpuSetCounterBuffersCommand{.buffers = buffer.address, .count = 1});
+  control(GpuDeviceControl::kSetCounterSampleMode, GpuSetSampleModeCommand{.groups = kPower});
+  control(GpuDeviceControl::kStartCounterSampling);
+  std::vector<u32> program;
+  count(program, true, 0, 0);
+  run(program);
+  EXPECT_EQ(machine.power_controller.get(kEnable), 1u);
+  control(GpuDeviceControl::kSetCounterSampleMode, GpuSetSampleModeCommand{});
+  run({});
+  EXPECT_EQ(machine.power_controller.get(kEnable), 0u);
+}
+
 // Uses two samplers at the same time: the firmware's own (source 0), and a hardware sampler whose registers the host
 // describes (source 1).
 TEST_F(GpuCounters, FirmwareControlsAHardwareSamplerDescribedByTheHost) {
