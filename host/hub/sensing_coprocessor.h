@@ -8,7 +8,8 @@ class SensingCoprocessor {
  public:
   explicit SensingCoprocessor(HubMachine& machine);
 
-  void start();  // returns when the endpoints are open
+  // Returns when the endpoints are open. Must be called again after each restart of the image, before anything is sent.
+  void start();
 
  private:
   struct Peer {
