@@ -32,12 +32,17 @@
 // glass refuses one, the answer's status is only the low byte of the IoStatus, such as 0xE2 for not_permitted.
 //
 // When a finger has left the glass, a report contains its contact with the phase `lifted`. The next report can contain
-// the contact once more, with the phase `none`. There are two exceptions:
+// the contact once more, with the phase `none`. There are three exceptions:
 //
+// - While the host sleeps for several seconds, reports can be lost, also the one with `lifted`. The latest report still
+//   shows which fingers are on the glass.
 // - When a palm covers the glass, the next report contains no contacts. The palm's contact follows, and can have the
 //   same id as one of the fingers.
 // - On the raw glass, the contact of a finger that has made a gesture ends with the phase `just_released`, even if the
 //   host disables gestures before the finger leaves the glass. Only after a tap, the phase `lifted` precedes it.
+//
+// If a finger leaves the glass slowly, reports can also contain a second contact with the phase `none` at an old
+// position, although nothing has touched the glass there.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
