@@ -108,6 +108,8 @@ struct [[gnu::packed]] GpuStampAddresses {
 
 struct [[gnu::packed]] GpuTimestampCommand {
   u32 word;
+  // Counts the GPU's busy time. Each queue needs its own counter: if queues share one, each of their GpuTimeSlices also
+  // counts the work of the others that runs at the same time, and all of them get less GPU time than other clients.
   GpuPointer<u64> usage_counter;
   GpuPointer<GpuTimeRange> range;
   Padding<0x14, 0x1C> gap_14;
