@@ -110,7 +110,7 @@ struct [[gnu::packed]] GpuChannelContext {
   // Total time of this context's work on the GPU, in milliseconds. The firmware rounds down each time between the start
   // of work and its end or stop, so work that is shorter than a millisecond adds nothing.
   u32 run_time;
-  GpuPointer<GpuTimeSlice> time_slice;
+  GpuPointer<GpuTimeSlice> time_slice;  // required: without a time slice, the context's work never begins
 };
 static_assert(offsetof(GpuChannelContext, outranked) == 0x38 && offsetof(GpuChannelContext, group) == 0x50 &&
               offsetof(GpuChannelContext, busy) == 0x60 && offsetof(GpuChannelContext, submitted) == 0x84 &&
