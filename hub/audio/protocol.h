@@ -14,6 +14,10 @@
 //     (hub/links/system_controller/protocol.h), and loads the audio processor's firmware (property 200 of the node
 //     'lpfw') and waveforms (kLoadAssetProperty of the node 'bhap'). It then requests the state 'pwrd' of the chain
 //     'aohp', and sends kHapticRequest for each waveform. In the state 'runn', the chain refuses these requests.
+//
+// The chains keep their states while the image itself sleeps, so the microphone or the amplifiers can stay on. Before
+// the host puts the image to sleep, it should switch off all chains and the measurement of the sound exposure, and wait
+// until taps have ended.
 #pragma once
 #include "common/types.h"
 
