@@ -115,7 +115,7 @@ struct [[gnu::packed]] Configuration {
   u8 unused2[12];
   u8 gyro_bias_is_fixed, ignores_dynamic_bias, has_steady_optics;
   u8 reports_climbs, unused3;
-  u8 sends_state;  // requests the latest reports again
+  u8 sends_state;  // requests the latest reports again, except ShortReport::kStillness
   u64 last_fall_answer;
   // 0: the settings of the fall detection do not change, including `detects_falls`; 3: impacts are not counted.
   // The host also has to send GyroBiasFit (attitude/gyro_protocol.h), since no alert is sent without the attitude.

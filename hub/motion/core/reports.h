@@ -19,6 +19,8 @@ struct [[gnu::packed]] ShortReport {
     kBadConfiguration = 6,
     kWakeRequest = 8,  // the reason why the host was woken; `value`: a WakeReason (service.h)
     kFallState = 13,   // never sent by this image
+    // Sent in the workouts 17 and 18, which are often interrupted, if step reports are on. `value`: 0 the workout has
+    // ended, 1 it has just begun, 2 the wearer has a break, 3 the steps have stopped, 4 the wearer is active.
     kStillness = 28,
     kSki = 34,  // `value`: a QVRSkiElevationRateTracker::Result (elevation/ski_tracker.h)
     kRecordingEnds = 35,
