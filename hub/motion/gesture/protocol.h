@@ -32,7 +32,8 @@ struct [[gnu::packed]] GestureControlCommand {
     kDetectMotionBursts = 3,
     kDetectWristRaises = 4,
     // Raises may wake the host, unless `option` is 0. By default, they may not, and are not reported to a host that is
-    // awake either.
+    // awake either. A swimmer's strokes can count as raises unless the host has started workout 19 (ActivitySession in
+    // hub/motion/core/commands.h).
     kAllowHostWake = 6,
     kReportsWhileAsleep = 8,
   };
