@@ -12,7 +12,8 @@ struct ImpactCounts {  // number of entries to send, for each stream
 };
 struct ImpactThresholds {
   // Accelerations in g that count as an impact: the mean within 0.3 s for a large change of speed (coupled), and the
-  // peak for a hard blow (uncoupled).
+  // peak for a hard blow (uncoupled). The defaults are 1 and 16. The swinging arm of a runner can reach 1.6 for
+  // `coupled`, so a host that wants to be notified only of crashes should send a higher value.
   float coupled, uncoupled;
 };
 
