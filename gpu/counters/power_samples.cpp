@@ -41,6 +41,12 @@ void stop_power_sampling() {
   const u64 timeout = std::max(kPeriods * sample_period_ticks() / kTicksPerMicrosecond, kMinTimeout);
   if (!poll([] { return !(read<SamplingFinishRequest>(kpqGpu).word & 1); }, timeout) && !kpqRecoveryFlag)
     kpqLog("ERROR: CPMS poll timeout.");
+  disable_power_sampling();
+}
+
+void disable_power_sampling() {
+  const RegisterWindow controller = power_controller();
+  if (!controller.rdi_mapped) return;
   write(controller, Control{0});
   write(controller, SamplingEnable{0});
 }

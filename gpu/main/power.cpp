@@ -3,6 +3,7 @@
 
 #include <initializer_list>
 
+#include "gpu/counters/power_samples.h"
 #include "gpu/hardware/gpu.h"
 #include "gpu/main/threads.h"
 #include "gpu/performance/control.h"
@@ -28,6 +29,7 @@ void start() {
   kpqShared.power->off_requested = 0;  // discards a request from before the firmware was restarted
   if (has_power_control() && kpqConfiguration.follows_host_power) register_coprocessor_power_callback();
   apply_power_controller_option();
+  disable_power_sampling();
 }
 
 void power_up_gpu(PowerRecord& record) {

@@ -415,6 +415,16 @@ TEST_F(GpuCounters, PowerSamplesEndWhenTheHostChangesTheMode) {
   EXPECT_EQ(machine.power_controller.get(kEnable), 0u);
 }
 
+// Crashed firmware may have left the power controller's samples on.
+TEST_F(GpuCounters, PowerIsNotSampledAfterARestart) {
+  constexpr u64 kEnable = 0x4324;
+  machine.enable_power_control();
+  machine.power_controller.set(kEnable, 1);
+  machine.session.boot();
+  run({});
+  EXPECT_EQ(machine.power_controller.get(kEnable), 0u);
+}
+
 // Uses two samplers at the same time: the firmware's own (source 0), and a hardware sampler whose registers the host
 // describes (source 1).
 TEST_F(GpuCounters, FirmwareControlsAHardwareSamplerDescribedByTheHost) {
