@@ -63,7 +63,7 @@ struct [[gnu::packed]] FallDistanceReport {
   u8 operatingMode;
   u64 peakTimestamp;
   // Altitudes before and after the impact, in metres. NaN, like `distance`: unknown, for example after a rest, when the
-  // pressure is measured too seldom.
+  // pressure is measured too seldom, or on stairs, where the altitude changes all the time.
   float before, after;
   u64 before_time, after_time;
   float distance;
