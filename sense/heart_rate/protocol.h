@@ -42,6 +42,8 @@ struct HeartRateReport {
   // was taken off. In this mode, the light is measured only eight times a second. Therefore, the second generation can
   // report rates above 160 as much lower ones, even with a high confidence. The first generation reports rates from 192
   // to 200 as 192, and higher ones as less than 70.
+  // In the first generation, a pulse below 45 needs more time: the first `valid` rates of a measurement can be too high
+  // (up to 50). Their `confidence` is lower than that of the following ones.
   u8 heart_rate;
   // `valid` can be 0 for up to a minute although the wearer rests. This happens if the most reliable heart rate of a
   // five-minute period comes from the end of the period, for example because the wearer has just sat down: the next
