@@ -454,6 +454,19 @@ TEST_P(SkinContactOfEachGeneration, NotifiesTheSystemControllerOfNewEventsAfterA
   EXPECT_EQ(words, (std::vector<u64>{kLit, kDark, kLit, kDark, kLit, kDark}));
 }
 
+// If only the image restarts during an episode, the system management controller must learn that the episode is over.
+TEST_P(SkinContactOfEachGeneration, ManagementControllerIsNotifiedWhenOnlyTheImageRestarts) {
+  EXPECT_EQ(host.set(kTelurix, 0x00, {7}).status, IoStatus::ok);
+  tune_regularly(1, 100);
+  machine.session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(machine.management_words.back(), kLit);
+  host.reset_connection();
+  machine.session.boot();
+  machine.session.run_until([&] { return host.devices.contains(kOptical); });
+  machine.session.run_for(10 * soc::kMillisecond);
+  EXPECT_EQ(machine.management_words.back(), kDark);
+}
+
 // After gain control's last episode, no later message would tell the system management controller that the episode has
 // ended. The firmware must therefore repeat the message about the end if it was lost, and send it later if the host had
 // disabled such messages.
@@ -465,6 +478,7 @@ TEST_P(SkinContactOfEachGeneration, ManagementControllerIsNotifiedWhenGainContro
     machine.session.run_for(2 * soc::kSecond);
   };
   tune_regularly(1, 100);
+  words.clear();
   measure(kBandPass);
   EXPECT_EQ(words, std::vector{kLit});
   machine.management_answers = false;

@@ -57,6 +57,10 @@ u32 smc_ep_send_sync(const smc_msg* message) {
   return result;
 }
 
+void smc_ep_send(u64 word) {
+  ignore(KSQ_mbi_endpoint_send_msg(endpoint_handle(route, kManagementEndpointNumber), word, 0));
+}
+
 SmcReport smc_report() {
   return {longest, counters.failed_sends, counters.missing_answers, counters.wrong_answers};
 }

@@ -8,6 +8,7 @@ struct smc_msg {
 };
 // Returns 1 if the controller has not understood or not answered the message.
 u32 smc_ep_send_sync(const smc_msg* message);
+void smc_ep_send(u64 word);  // does not wait for the answer
 
 struct [[gnu::packed]] SmcReport {
   u64 longest;  // longest time that a message has taken, in microseconds
