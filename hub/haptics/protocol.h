@@ -12,7 +12,10 @@ enum HapticsClient : u32 { kHapticsHost = 0, kHapticsDetent = 1, kHapticsClientC
 enum HapticsCommand : u32 { kPlayDetent = 32, kPlayAsset = 33 };
 enum HapticsProperty : u32 {
   kHapticsVerbose = 40,
-  kChannelSettings = 208,  // two records, from which detents select one
+  // Two HapticChannelSettings, from which detents select one. Until the host has set them, kPlayDetent fails with
+  // `not_ready`, so the rotary input does not click. For its clicks, the gains are multiplied with up to 0.01 for the
+  // motor, and up to 0.32 for the speaker, so the motor needs a high gain.
+  kChannelSettings = 208,
   kAmplifiers = 209,
   kFirstPolicyValue = 210,
   kSecondPolicyValue = 211,
