@@ -33,7 +33,8 @@ struct [[gnu::packed]] GestureControlCommand {
     kDetectWristRaises = 4,
     // Raises may wake the host, unless `option` is 0. By default, they may not, and are not reported to a host that is
     // awake either. A swimmer's strokes can count as raises unless the host has started workout 19 (ActivitySession in
-    // hub/motion/core/commands.h).
+    // hub/motion/core/commands.h). On the left wrist, a quarter of the simulated raises after a walk are reported 0.7 s
+    // later than others.
     kAllowHostWake = 6,
     kReportsWhileAsleep = 8,
   };
