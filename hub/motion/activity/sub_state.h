@@ -6,7 +6,8 @@
 #include "hub/motion/maths/statistics.h"
 
 struct MotionSubState {
-  u8 kind = 0, reason = 0;
+  u8 kind = 0;  // 1: moderate, 2: vigorous, 3: hardly any movement
+  u8 reason = 0;
 };
 
 // Statistics of the device's rotation within an epoch, from its attitude.
