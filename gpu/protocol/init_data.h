@@ -64,7 +64,7 @@ struct [[gnu::packed]] GpuMemoryMapping {
 static_assert(sizeof(GpuMemoryMapping) == 20);
 
 // The indices of a ring of GpuMemoryMapping records, with which the host changes the memory that the firmware can
-// access.
+// access. The ring is empty if both are equal, so the host must always leave one entry free.
 struct GpuMemoryMapRing {
   u32 read;
   Padding<0x4, 0x10> gap_4;

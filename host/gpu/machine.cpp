@@ -1,5 +1,7 @@
 #include "host/gpu/machine.h"
 
+#include <stdexcept>
+
 #include "chip/gpu.h"
 #include "host/machines.h"
 #include "host/text.h"
@@ -103,8 +105,11 @@ void GpuMachine::send_memory_description(const GpuMemoryMapping& memory) {
     return;
   }
   auto& ring = map_requests.at<GpuMemoryMapRing>(kMapRequestRingOffset);
+  const u32 next = (ring.write + 1) % kGpuMemoryMapRingEntryCount;
+  if (!session.run_until([&] { return next != ring.read; }))
+    throw std::runtime_error("the firmware does not read the ring for memory, which is full");
   map_requests.at<GpuMemoryMapping>(kMapRequestEntriesOffset + ring.write * sizeof memory) = memory;
-  ring.write = (ring.write + 1) % kGpuMemoryMapRingEntryCount;
+  ring.write = next;
   GpuDoorbell bell;
   bell.type = GpuDoorbell::kMapMemory;
   session.mailbox[kGpuDoorbellEndpointId].send(bell.word);

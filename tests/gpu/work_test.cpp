@@ -194,6 +194,20 @@ TEST(GpuWork, StartsEvenIfTheHostUnmapsMemoryOfCompletedWork) {
   }
 }
 
+// The host adds more pieces of memory than their ring has entries. If the first piece were missing, the work would not
+// wait for the word in it.
+TEST(GpuWork, CanUseAllMemoryThatTheHostAddsAtOnce) {
+  host::GpuMachine machine;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  const host::GpuMachine::SharedBuffer memory = machine.allocate_shared_buffer(kGpuPageSize);
+  for (u32 i = 0; i < kGpuMemoryMapRingEntryCount; ++i) machine.allocate_shared_buffer(kGpuPageSize);
+  const host::GpuStamp awaited{{&memory.at<u32>(), memory.firmware_address}, 1, kNoGpuChannel};
+  const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond, .after = {awaited}});
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_FALSE(stamp.is_reached());
+}
+
 // The removed queue had barriers, but no work behind them.
 TEST(GpuWork, ChannelCanBeReusedAfterTheHostRemovedItsQueue) {
   constexpr u64 kRange = 1 << 20;  // ends the range from which the pool allocates
