@@ -87,6 +87,9 @@ struct [[gnu::packed]] GpuChannelContext {
   // The priority level. The firmware reads it when the context gets a channel. Before the host changes it and submits
   // work to the new level's ring, it must wait until `write` has the value of the last GpuWorkEntry. Otherwise, the
   // firmware can read the entries of both levels in the wrong order, and then stops because of a wrong stamp.
+  //
+  // Work of the lowest level, 3, does not raise the GPU's speed. While there is no other work, the GPU runs at its
+  // lowest speed, unless the `scheduling_class` of some of the work is not 0.
   u32 level;
   Padding<0x34, 0x38> gap_34;
   // The levels that are less urgent than this context's level, as a mask for the result of
