@@ -130,7 +130,8 @@ struct [[gnu::packed]] GpuAcknowledgementRequest {
 };
 static_assert(sizeof(GpuAcknowledgementRequest) == 0x38);
 
-// Statistics for the host. Each record has 48 bytes and begins with its kind.
+// Statistics for the host. Each record has 48 bytes and begins with its kind. A host that does not use them should
+// still empty the ring: while it is full, the firmware rings its doorbell for each new record, several times a frame.
 constexpr u32 kGpuStatisticsRingEntryCount = 256;
 enum GpuStatistic : u32 {
   kStatisticEnergy = 0,
