@@ -36,6 +36,8 @@ struct [[gnu::packed]] ClearPaceHistory {
   u8 code = kCommandCode;
 };
 
+// Grades the movements of a young wearer (ActivityReport::kind in core/reports.h). The host also has to send
+// GyroBiasFit (attitude/gyro_protocol.h). Otherwise, vigorous movements can be reported as moderate.
 struct [[gnu::packed]] EnableYouthFitnessMode {
   static constexpr u8 kCommandCode = 36;
   u8 code = kCommandCode;
