@@ -184,6 +184,9 @@ struct [[gnu::packed]] GpuBarrier {
   // 0: the work is accepted, but does not begin before the barrier is passed. Meanwhile, the GPU can be switched off.
   // While it is on, waiting work counts as load: it raises the GPU's speed, and GpuUsageStatistic reports it as busy.
   // 1: the work is not accepted before the barrier is passed. This is only for short waits, since the GPU stays on.
+  //
+  // Work only preempts less urgent work when it is accepted. So urgent compute work that waits for a frame should use
+  // 1: with 0, it can begin more than 10 ms late while less urgent compute work is running.
   u32 late;
 };
 static_assert(offsetof(GpuBarrier, late) == 0x1C && sizeof(GpuBarrier) == 0x20);
