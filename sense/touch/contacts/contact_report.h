@@ -98,6 +98,8 @@ struct ReportedContact {
   u8 phase;  // ContactPhase
   ContactStatus status;
   u8 one = 1;
+  // The firmware smooths the position of a moving finger, so it is one to two millimetres behind the finger. On clean
+  // glass, the host can turn off this smoothing with request 0x9A {0x80, 0, 0, 0}.
   TouchPosition position;
   s16 velocity_x, velocity_y;  // in 1/8 mm/s
   s16 major, minor;            // length and width, in 1/100 mm
