@@ -33,8 +33,8 @@ static_assert(sizeof(merva_report_header) == 16);
 struct MervaTurnReport {
   merva_report_header header;
   // Steps since the previous report. After a rest, the first four steps are lost, and after a change of direction up to
-  // nine, so that a trembling finger has no effect. The host can choose another number (0x41) or report all steps
-  // (0x40). Steps while the crown is pressed are not counted.
+  // nine, so that a trembling finger has no effect. The host can choose another number (0x41) or let all steps count
+  // (0x40 {0}). Steps while the crown is pressed are not counted.
   //
   // The sensor's frame rate follows the crown's speed. If the host selects a fixed rate (0x02) that is too low for the
   // speed, steps are lost or even counted backwards: with the lowest rate, at more than 5 turns a second.
