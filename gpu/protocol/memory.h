@@ -68,8 +68,8 @@ struct [[gnu::packed]] GpuParameterBuffer {
   u32 chunk;  // size of a chunk (see GpuParameterBufferBlock) in bytes: 16 to 128 KB
   u32 pages_in_use;
   Padding<0x64, 0x68> gap_64;
-  // How many uses of the buffer the host has issued so far. The firmware releases the buffer when `rendered` reaches
-  // this number.
+  // Number of the buffer's uses that the host has issued so far. The firmware releases the buffer when `rendered`
+  // reaches this number.
   GpuPointer<u32> issued;
   u32 partial_render_sequence, partial_renders_begun, partial_renders_done, partial_renders_resumed;
   Padding<0x80, 0x98> gap_80;

@@ -37,7 +37,7 @@ u32 retry_send(void*) {
 }
 
 bool start() {
-  // If only this image has restarted during a measurement, the controller does not know yet that it has ended.
+  // If only this image has restarted during a measurement, the controller has not been notified of its end yet.
   smc_ep_send(kMeasurementEndedMessage);
   _ksq_timer_event_source_init(&retry, retry_send, nullptr);
   return _ksq_workloop_add_event_source(&ksq_ep_work, &retry) == KSQ_ST_OK;

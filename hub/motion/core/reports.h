@@ -71,7 +71,7 @@ struct [[gnu::packed]] ActivityReport {
   u64 session_start, session_reported;
   u32 session;
   u8 simulated_posture;
-  // How vivid a young wearer's movement is (1: moderate, 2: vigorous, 3: hardly any movement), and why; see
+  // Grade of a young wearer's movement (1: moderate, 2: vigorous, 3: hardly any movement) and its reason; see
   // activity/sub_state.h.
   u8 kind, reason;
   // The latest measured value in lux, at most 18,000. It can be old if the sensor is off. 0xFFFF: not measured yet.
