@@ -42,7 +42,9 @@
 //   host disables gestures before the finger leaves the glass. Only after a tap, the phase `lifted` precedes it.
 //
 // If a finger leaves the glass slowly, reports can also contain a second contact with the phase `none` at an old
-// position, although nothing has touched the glass there.
+// position, although nothing has touched the glass there. If its id has not been used since the device's start or since
+// a palm, this contact has the phase `lifted`, the status `none` and the position (0, 0) at first. The host should
+// therefore ignore `lifted` for a contact that no earlier report contains.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
