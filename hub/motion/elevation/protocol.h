@@ -50,6 +50,8 @@ struct [[gnu::packed]] ElevationSegmentReport {
   u8 is_valid_climb, is_big;
 };
 
+// Sent when the image has measured climbs for a while and stops requesting the gyroscope for this. Both durations
+// include the time in which the gyroscope was off because the wearer rested.
 struct [[gnu::packed]] GyroRunReport {
   u8 code = '7';
   u64 end, now;
