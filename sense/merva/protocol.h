@@ -56,7 +56,8 @@ struct MervaOrientationReport {
   //
   // Only turns in the positive direction are reported, or only those in the negative one if the host has inverted the
   // direction (0x46). If the host lets both directions count (0x48), turns in both are reported. That request also
-  // resets the minimum number of steps.
+  // resets the minimum number of steps. Then at most two steps count in 16 ms, so turns shorter than about 0.22 seconds
+  // are not reported unless the host switches this filter off (0x47).
   s8 steps;
   u16 duration;  // in milliseconds
 };
