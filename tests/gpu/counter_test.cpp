@@ -10,6 +10,7 @@
 namespace {
 constexpr u32 kCounter = 0x12300, kSelector = 0x12308,
               kListed = 0x12310;  // three registers without a function in the simulated GPU
+constexpr u64 kPowerSamplesEnabled = 0x4324;  // a register of the power controller
 
 struct GpuCounters : testing::Test {
   host::GpuMachine machine;
@@ -46,6 +47,21 @@ struct GpuCounters : testing::Test {
   void run(const std::vector<u32>& program) {
     const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond, .program = program});
     ASSERT_TRUE(machine.wait_for(stamp));
+  }
+  // Boots the firmware and begins work during which the power controller takes samples.
+  void boot_with_power_samples() {
+    constexpr u32 kPower = 4;
+    const auto buffer = machine.pool.add<GpuCounterSampleBuffer>();
+    buffer.record->base = buffer.address;
+    machine.session.boot();
+    control(GpuDeviceControl::kSetSampleRing, GpuSetSampleRingCommand{.ring = buffer.address});
+    control(GpuDeviceControl::kSetCounterBuffers,
+            GpuSetCounterBuffersCommand{.buffers = buffer.address, .count = 1});
+    control(GpuDeviceControl::kSetCounterSampleMode, GpuSetSampleModeCommand{.groups = kPower});
+    control(GpuDeviceControl::kStartCounterSampling);
+    std::vector<u32> program;
+    count(program, true, 0, 0);
+    run(program);
   }
 
   const host::SharedRecord<GpuComputeWork> work = [this] {
@@ -374,19 +390,9 @@ TEST_F(GpuBackgroundSampler, TakesSamplesAtTheRequestedPeriod) {
 
 TEST_F(GpuCounters, PowerIsSampledAtTheRequestedPeriod) {
   constexpr u64 kPeriod = 0x4300;  // the power controller's register, in ticks
-  constexpr u32 kMicroseconds = 50, kTicks = 24 * kMicroseconds, kPower = 4;
+  constexpr u32 kMicroseconds = 50, kTicks = 24 * kMicroseconds;
   state.settings.power_sample_period = kMicroseconds;
-  const auto buffer = machine.pool.add<GpuCounterSampleBuffer>();
-  buffer.record->base = buffer.address;
-  machine.session.boot();
-  control(GpuDeviceControl::kSetSampleRing, GpuSetSampleRingCommand{.ring = buffer.address});
-  control(GpuDeviceControl::kSetCounterBuffers,
-          GpuSetCounterBuffersCommand{.buffers = buffer.address, .count = 1});
-  control(GpuDeviceControl::kSetCounterSampleMode, GpuSetSampleModeCommand{.groups = kPower});
-  control(GpuDeviceControl::kStartCounterSampling);
-  std::vector<u32> program;
-  count(program, true, 0, 0);
-  run(program);
+  boot_with_power_samples();
   EXPECT_EQ(machine.power_controller.get(kPeriod), kTicks);
   control(GpuDeviceControl::kStopCounterSampling);
   run({});
@@ -396,33 +402,20 @@ TEST_F(GpuCounters, PowerIsSampledAtTheRequestedPeriod) {
 
 // Otherwise, the power controller would continue to take samples, even while the GPU is off.
 TEST_F(GpuCounters, PowerSamplesEndWhenTheHostChangesTheMode) {
-  constexpr u64 kEnable = 0x4324;  // the power controller's register
-  constexpr u32 kPower = 4;
-  const auto buffer = machine.pool.add<GpuCounterSampleBuffer>();
-  buffer.record->base = buffer.address;
-  machine.session.boot();
-  control(GpuDeviceControl::kSetSampleRing, GpuSetSampleRingCommand{.ring = buffer.address});
-  control(GpuDeviceControl::kSetCounterBuffers,
-          GpuSetCounterBuffersCommand{.buffers = buffer.address, .count = 1});
-  control(GpuDeviceControl::kSetCounterSampleMode, GpuSetSampleModeCommand{.groups = kPower});
-  control(GpuDeviceControl::kStartCounterSampling);
-  std::vector<u32> program;
-  count(program, true, 0, 0);
-  run(program);
-  EXPECT_EQ(machine.power_controller.get(kEnable), 1u);
+  boot_with_power_samples();
+  EXPECT_EQ(machine.power_controller.get(kPowerSamplesEnabled), 1u);
   control(GpuDeviceControl::kSetCounterSampleMode, GpuSetSampleModeCommand{});
   run({});
-  EXPECT_EQ(machine.power_controller.get(kEnable), 0u);
+  EXPECT_EQ(machine.power_controller.get(kPowerSamplesEnabled), 0u);
 }
 
 // Crashed firmware may have left the power controller's samples on.
 TEST_F(GpuCounters, PowerIsNotSampledAfterARestart) {
-  constexpr u64 kEnable = 0x4324;
   machine.enable_power_control();
-  machine.power_controller.set(kEnable, 1);
+  machine.power_controller.set(kPowerSamplesEnabled, 1);
   machine.session.boot();
   run({});
-  EXPECT_EQ(machine.power_controller.get(kEnable), 0u);
+  EXPECT_EQ(machine.power_controller.get(kPowerSamplesEnabled), 0u);
 }
 
 // Uses two samplers at the same time: the firmware's own (source 0), and a hardware sampler whose registers the host
