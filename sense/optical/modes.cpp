@@ -111,7 +111,7 @@ CommStatus optical_request_mode(u32 client, u32 mode) {
   // While a request is pending, even a request for the running mode is refused.
   if (state.requested != state.none) return CommStatus::not_ready;
   if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return CommStatus::ok;
-  if (!front_end_accepts_mode_requests()) return CommStatus::not_ready;
+  if (!front_end_accepts_mode(mode)) return CommStatus::not_ready;
   state.requested = mode;
   // An idle or silent front end sends no frames, so its thread is woken to begin the mode.
   if (front_end_state() != FrontEndState::busy) front_end_wake();

@@ -13,7 +13,7 @@ bool is_programmed;
 }  // namespace
 
 FrontEndState front_end_state() { return FrontEndState::idle; }
-bool front_end_accepts_mode_requests() { return true; }
+bool front_end_accepts_mode(u32) { return true; }
 bool front_end_is_in_direct_mode() { return false; }
 void front_end_wake() { ++wakes; }
 bool hw_arbiter_pattern_update(optical_alg_desc*, u8) { return is_programmed = true; }

@@ -118,6 +118,9 @@ TEST_P(OpticalSensing, EndsMeasurementsWithoutFrames) {
     EXPECT_EQ(mode(), 0);
     EXPECT_FALSE(chip.is_measuring());
     EXPECT_FALSE(machine.pins.level(kLedSupply));
+    // The first generation accepts a measurement and begins it when the chip works again.
+    if (is_broken && GetParam().image == std::string("sensefw_wx74"))
+      EXPECT_EQ(host.set(kTelurix, 0x00, {kBeats}).status, IoStatus::not_ready);
 
     chip.is_silent = false;
     chip.frame_is_ready = signal;

@@ -53,7 +53,7 @@ FrontEndState front_end_state() {
     return orvane_pri.is_unresponsive() ? FrontEndState::unresponsive : FrontEndState::off;
   return orvane_pri.state() == OrvaneFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
-bool front_end_accepts_mode_requests() { return true; }  // a mode that cannot be applied yet is applied later
+bool front_end_accepts_mode(u32) { return true; }  // a mode that cannot be applied yet is applied later
 bool front_end_is_in_direct_mode() { return orvane_pri.is_direct; }
 
 CommStatus front_end_set_acquisition_mode(u8 mode) {

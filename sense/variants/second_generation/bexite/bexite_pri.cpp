@@ -51,5 +51,7 @@ FrontEndState front_end_state() {
     return bexite_pri.is_unresponsive() ? FrontEndState::unresponsive : FrontEndState::off;
   return bexite_pri.state() == BexiteFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
-bool front_end_accepts_mode_requests() { return front_end_state() != FrontEndState::off; }
+bool front_end_accepts_mode(u32 mode) {
+  return bexite_pri.is_started() || (!mode && front_end_state() == FrontEndState::unresponsive);
+}
 bool front_end_is_in_direct_mode() { return bexite_pri.is_direct; }
