@@ -1,6 +1,5 @@
 // Writes 800 samples a second to the channel of the high-rate accelerometer, from which impacts are detected.
 #include "hub/motion/core/modules.h"
-#include "hub/sensors/kinds/motion_sensor.h"
 
 namespace {
 struct [[gnu::packed]] HighRateAccelerometerSettings {
@@ -22,13 +21,12 @@ class HighRateAccelerometer final : public QVRMotionModule {
     if (!settings) return;
     QVR_LOG("[FastAccel] config BW %u, FSR %u", settings->bandwidth, settings->range);
     range_ = settings->range;
-    update_min_range();
     set_property(kBandwidth, settings->bandwidth);
     set_property(kRange, range_);
   }
 
  private:
-  static constexpr u32 kBandwidth = kFilter;  // in hertz
+  enum Property : u32 { kBandwidth = 4, kRange = 6 };  // `kBandwidth` in hertz; `kRange` in g
 
   // Publishes a sample. Called on the accelerometer's run loop.
   static void on_sample(void*, const HMX_report& report) {
@@ -38,19 +36,14 @@ class HighRateAccelerometer final : public QVRMotionModule {
   }
 
   // Sets a property only if its value changes, because setting it disturbs the samples.
-  void set_property(u32 key, u32 value) {
+  void set_property(Property key, u32 value) {
     if (accelerometer_.getPropertyU32(key) != value) ignore(accelerometer_.setProperty(key, value));
-  }
-
-  // Prevents the host from selecting a range, directly or with a calibration, in which no impact can be measured.
-  void update_min_range() {
-    ignore(accelerometer_.setProperty(kMinRange, watcher_.pendingCount() ? range_ : 0));
   }
 
   void update_accelerometer_request() {
     constexpr u32 kInterval = 1250, kFastBandwidth = 400, kSlowBandwidth = 48;
-    update_min_range();
     if (watcher_.pendingCount()) {
+      set_property(kRange, range_);
       ignore(accelerometer_.request_samples(kInterval, watcher_.max_latency()));
       ignore(accelerometer_.setProperty(kBandwidth, kFastBandwidth));
     } else {

@@ -10,16 +10,9 @@ IoStatus InertialSensor::set_defaults(u32 full_scale, u32 warm_up, u32 calibrati
 }
 
 IoStatus InertialSensor::setFullScale(u32 range) {
-  if (const IoStatus status = select_range(range); status != IoStatus::ok) return HMX_failure(status);
+  if (const IoStatus status = applyFullScale(range); status != IoStatus::ok) return HMX_failure(status);
   full_scale_ = range;
   return IoStatus::ok;
-}
-
-IoStatus InertialSensor::set_min_range(u32 range) {
-  min_range_ = range;
-  u32 current = 0;
-  const IoStatus status = readFullScale(current);
-  return status == IoStatus::ok && current < range ? select_range(range) : status;
 }
 
 IoStatus InertialSensor::getProperty(u32 key, Writer& out, Client client) {
@@ -43,8 +36,7 @@ IoStatus InertialSensor::setProperty(u32 key, Bytes data, Client client) {
   };
   switch (key) {
     case kFilter: return pass(&InertialSensor::setFilter);
-    case kRange: return pass(&InertialSensor::select_range);
-    case kMinRange: return pass(&InertialSensor::set_min_range);
+    case kRange: return pass(&InertialSensor::applyFullScale);
     case kChipMode: return pass(&InertialSensor::setChipMode);
     case kGroupDelay: {
       const u64 delay = reader.read<u64>();

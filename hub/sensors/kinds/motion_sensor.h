@@ -7,9 +7,7 @@
 
 enum MotionProperty : u32 {
   kFilter = 4,
-  // The chip's range; setting it does not change the full scale with which samples are converted. While the motion
-  // service detects falls or other impacts, the accelerometer's range stays wide enough for them.
-  kRange = 6,
+  kRange = 6,  // the chip's range; setting it does not change the full scale with which samples are converted
   kCalibrationMatrix = 11,
   kCompactCalibrationMatrix = 24,
   kOffsets = 26,  // three s32 in the units of the uncalibrated samples; when set, after 8 unused bytes
@@ -27,8 +25,6 @@ enum MotionProperty : u32 {
   kStatistics = 83,
   kChipMode = 226,
   kGroupDelay = 227,  // u64 microseconds between an event and the chip's sample of it
-  // For services of this image: kRange and calibrations cannot select a smaller range.
-  kMinRange = 0x1000'0006,
 };
 
 struct MotionStatistics {
@@ -142,10 +138,4 @@ class InertialSensor : public VelkoImuSensor {
   IoStatus set_defaults(u32 full_scale, u32 warm_up, u32 calibration_scale, u64 group_delay);
 
   u64 group_delay_ = 0;
-
- private:
-  IoStatus select_range(u32 range) { return applyFullScale(std::max(range, min_range_)); }
-  IoStatus set_min_range(u32 range);
-
-  u32 min_range_ = 0;
 };

@@ -91,8 +91,7 @@ TEST(FallDetection, SendsAnAlertWhateverTheWearerWasDoing) {
   }
 }
 
-// This chip's default range is only 8 g, and the host sends a calibration for this range after it has enabled the
-// detection.
+// This chip's default range is only 8 g.
 TEST(FallDetection, MeasuresTheWholeImpactWithABmi262) {
   host::HubMachine machine("hubfw", {}, {.inertial = soc::HubBoardOptions::InertialSensor::bmi262});
   machine.session.boot();
@@ -101,17 +100,24 @@ TEST(FallDetection, MeasuresTheWholeImpactWithABmi262) {
   EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(GyroBiasFit{})).status, IoStatus::ok);
   const Configuration configuration{.fall_statistics = 3, .detects_falls = 1};
   EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(configuration)).status, IoStatus::ok);
-  const struct {
-    u32 version = 1, full_scale = 8;
-    s32 matrix[3][3] = {{16000, 0, 0}, {0, 16000, 0}, {0, 0, 16000}};
-  } calibration;
-  EXPECT_EQ(machine.driver.service("accel").set(kCalibration, calibration), IoStatus::ok);
   machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::tumbling, 20}});
   machine.session.run_for(9 * kSecond);
   const auto impacts = host::reports_of<ImpactReport>(motion);
   ASSERT_FALSE(impacts.empty());
   EXPECT_EQ(impacts[0].impact.isFall, 1);
   EXPECT_GT(impacts[0].impact.peakMagnitude(), 50);
+}
+
+TEST(FallDetection, LetsTheHostSelectASmallerRange) {
+  host::HubMachine machine;
+  machine.session.boot();
+  machine.driver.start();
+  const Configuration configuration{.fall_statistics = 3, .detects_falls = 1};
+  EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommandCode, bytes_of(configuration)).status,
+            IoStatus::ok);
+  host::HubService& accelerometer = machine.driver.service("accel");
+  EXPECT_EQ(accelerometer.set(kRange, u32{16}), IoStatus::ok);
+  EXPECT_EQ(Reader(accelerometer.get(kRange).data).read<u32>(), 16u);
 }
 
 // At rest, the gyroscope is off. Its samples from the movement before must not appear in the recording of an impact.
