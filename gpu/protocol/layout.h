@@ -20,6 +20,10 @@ constexpr u32 kGpuInstanceCounts[kDataMasterCount] = {2, 3, 1};  // number of in
 constexpr u32 kAllGpuInstancesMask = 7;  // a mask of instances 0 to 2, enough for each data master
 // Number of priority levels; 0 is the most urgent. Work waits as long as a more urgent level has work for the same data
 // master, without a time limit.
+//
+// Level 0 is only for short work that must not wait. With scheduling class 0, such work gets the whole GPU: it stops
+// all less urgent work, also that of other data masters, which only continues when the urgent work is done. Time
+// budgets (GpuTimeSlice) do not limit level 0. So if one context there always has work, others may never get any time.
 constexpr u32 kGpuPriorityLevelCount = 4;
 constexpr u32 kGpuSchedulingClassCount = 5;  // scheduling classes within a level; 0 is the most urgent
 constexpr u32 kGpuChannelCount = 128, kNoGpuChannel = 128;
