@@ -51,7 +51,9 @@ struct [[gnu::packed]] GpuConfiguration {
   // this period. With a shorter one, a context with much work can block others of the same priority level; with a
   // longer one, they share the GPU unevenly.
   u32 progress_check_period;
-  u32 usage_period, power_period;
+  u32 usage_period;  // period of GpuUsageStatistic
+  // For tests: period at which the firmware selects a random performance state, whatever the load. 0: never.
+  u32 power_period;
   // If 0, the firmware leaves the GPU on when the coprocessor goes to sleep, so the host should first wait until it is
   // off. See also init_data.h.
   u32 follows_host_power;
