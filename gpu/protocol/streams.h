@@ -99,6 +99,9 @@ union GpuStreamWord {
 // Addresses to which the firmware writes the start time and the end time of work. GpuTimeRange: the first start and the
 // last end of several pieces of work, in ticks. GpuStampAddresses: the times of a single piece of work, in nanoseconds;
 // these addresses are in memory that the GPU can read. Work that the GPU has skipped or lost does not change any times.
+//
+// Each data master only has registers for the times of its last work. If two of its instances end their work within a
+// few microseconds, both pieces of work can get the times of the later one.
 struct [[gnu::packed]] GpuTimeRange {
   GpuPointer<u64> first, last;
 };
