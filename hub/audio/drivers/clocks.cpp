@@ -41,6 +41,12 @@ IoStatus ClockBlock::switch_block_and_parent(u32 off, u32 on_level, bool on) {
 // Oscillators are switched on when they are initialized, and stay on.
 IoStatus ClockBlock::perform_init() { return descriptor_.kind.type == 'osc ' ? enable(true) : IoStatus::ok; }
 
+IoStatus ClockBlock::switch_off_if_unused() {
+  const LockGuard guard(audio_drivers_lock);
+  const u32 on = descriptor_.kind.on;
+  return on && !isClockOn() && registers().readReg(0) & on ? set_level(0) : IoStatus::ok;
+}
+
 IoStatus ClockBlock::perform_enable(bool on) {
   return switch_block_and_parent(clock_users_ ? descriptor_.kind.clocked : 0, descriptor_.kind.on, on);
 }
@@ -143,6 +149,12 @@ IoStatus ClockBlock::getSource(ClockBlockId& source) const {
   if (status != IoStatus::ok) return status;
   source = input->source;
   return divider ? IoStatus::ok : IoStatus::no_mapping;
+}
+
+// Switches each block off before the blocks that supply it.
+void switch_off_unused_clock_blocks() {
+  const std::span blocks = clock_blocks(ClockBlockId::xi0, ClockBlockId::pclk);
+  for (u64 i = blocks.size(); i-- > 0;) ignore(blocks[i].switch_off_if_unused());
 }
 
 IoStatus enable(std::span<const ClockBlockId> blocks, bool on) {

@@ -16,6 +16,8 @@ class ClockBlock final : public ConfiguredComponent<ClockBlockSetting> {
   bool isClockEnabled() const { return clock_users_; }
   bool isClockOn() const { return isClockEnabled() || isEnabled(); }
 
+  IoStatus switch_off_if_unused();
+
   // These functions read the current values from the register.
   IoStatus getFrequency(u32& frequency) const;
   IoStatus getSource(ClockBlockId& source) const;
@@ -42,6 +44,9 @@ class ClockBlock final : public ConfiguredComponent<ClockBlockSetting> {
 
 ClockBlock& clock_block(ClockBlockId block);
 std::span<ClockBlock> clock_blocks(ClockBlockId first, ClockBlockId last);
+
+// If the image has restarted while it used audio hardware, the clocks and power domains are still on.
+void switch_off_unused_clock_blocks();
 
 inline IoStatus enable(ClockBlockId block, bool on) { return clock_block(block).enable(on); }
 // Switches the blocks on in this order and off in reverse. If one fails, the previous ones are switched back.

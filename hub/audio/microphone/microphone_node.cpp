@@ -14,7 +14,9 @@ class MicrophoneNode final : public AudioNode {
  public:
   IoStatus init(RunLoop&) override {
     const IoStatus status = first_failure(audio_gpio.init(), microphone_shim_channel.init());
-    return first_failure(status, map_audio_register_windows());
+    const IoStatus mapped = map_audio_register_windows();
+    if (mapped == IoStatus::ok) switch_off_unused_clock_blocks();
+    return first_failure(status, mapped);
   }
 
   // While the host is awake, the microphone's clock comes from a crystal. When the host falls asleep, this crystal

@@ -96,6 +96,18 @@ TEST_F(Audio, CanBeRecordedAfterAMicrophoneFault) {
   EXPECT_EQ(microphone.clock_frequency(), 0u);
 }
 
+// The chip keeps the microphone's clock and power while the image restarts.
+TEST_F(Audio, IsNotRecordedAfterTheImageHasRestarted) {
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  machine.restart();
+  ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
+  EXPECT_EQ(microphone.clock_frequency(), 0u);
+  machine.driver.start();
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  machine.session.run_for(soc::kSecond / 10);
+  EXPECT_FALSE(audio.sounds.empty());
+}
+
 // The crystal that normally clocks the microphone sleeps with the host. The positions in the records show how much was
 // recorded meanwhile.
 TEST_F(Audio, IsRecordedWhileTheHostSleeps) {
