@@ -86,7 +86,9 @@ static_assert(sizeof(HMX_temperature_batch) == 145);
 // Values of a sensor's state report: whether the sensor delivers single samples or batches.
 enum HMX_sensor_state : u32 { kSingleSamples = 1, kBatches = 2 };
 
-// A record in the memory in which the accelerometer stores samples for a process of the host.
+// A record in the memory in which the accelerometer stores samples for a process of the host. In a ping-pong buffer
+// (hub/framework/services/client.h), `type` is kInternalAccelerationSample, and `time` is 0x7FFF'FFFF'FFFF'FFFF, since
+// the buffer's own header contains the time.
 struct [[gnu::packed]] HMX_sample_ring_record {
   u32 type;
   u64 time;  // in microseconds
