@@ -8,7 +8,7 @@
 #include "common/fields.h"
 
 enum BluetoothCommand : u32 {
-  PELMO_BEV_START = 1,  // value: kBluetoothLinkVersion
+  PELMO_BEV_START = 1,  // value: kBluetoothLinkVersion; the image stops if the controller sends another value
   PELMO_BEV_TRANSPORT_READY = 2,
   kBluetoothRecordAvailable = 3,  // value: sequence number
   kBluetoothAcknowledge = 4,      // value: sequence number
