@@ -16,6 +16,7 @@ struct RecordedSound {
 HubMessageData node_command(NodeCommand command, std::span<const u32> words,
                             std::span<const std::byte> data = {});
 
+// Only the object that was created last receives sounds. A HubHaptics also contains one, so it must be created before.
 class HubAudio {
  public:
   explicit HubAudio(HubDriver& driver);
