@@ -75,7 +75,10 @@ u64 RangingRadio::ticks() const {
 }
 double RangingRadio::speed() const { return kRadioTicksPerMicrosecond * (1 + drift / 1e6) / kMicrosecond; }
 
-void RangingRadio::power_on() { set_status(kReady); }
+void RangingRadio::power_on() {
+  reset();
+  set_status(kReady);
+}
 
 void RangingRadio::reset() {
   sessions_.clear();

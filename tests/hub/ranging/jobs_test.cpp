@@ -234,6 +234,20 @@ TEST_F(RangingTest, SurvivesARestartOfTheRadio) {
   EXPECT_EQ(machine.board.ranging_radio.session_count(), 1u);
 }
 
+// The radio measures distances while only the image restarts. It then gets its firmware again.
+TEST_F(RangingTest, WorksAfterARestartOfTheImage) {
+  range(1);
+  machine.restart();
+  ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
+  ranging.open();
+  ranging.ranges.clear();
+  range(2);
+  run(100);
+  EXPECT_FALSE(ranging.ranges.empty());
+  EXPECT_TRUE(ranging.errors.empty());
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 1u);
+}
+
 TEST_F(RangingTest, AJobStartsOnTimeAfterTheRadiosRestart) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
   machine.board.ranging_radio.reset();
