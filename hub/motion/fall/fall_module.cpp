@@ -51,8 +51,8 @@ class FallModule final : public QVRMotionModule, public FallReportReceiver {
   ChannelReader<AccelerometerSample> high_rate_accelerometer_{channels::high_rate_accelerometer};
   ChannelReader<AccelerometerSample> accelerometer_{channels::accelerometer};
   ChannelReader<LowRateDeviceMotionSample> motion_{channels::low_rate_device_motion};
-  ChannelReader<GyroscopeSample> gyroscope_{channels::raw_gyroscope,
-                                            kZeroLatency};  // only enabled while an impact may have happened
+  // Only enabled while the device moves, and after impacts.
+  ChannelReader<GyroscopeSample> gyroscope_{channels::raw_gyroscope};
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
   ChannelReader<PressureSample> pressure_{channels::pressure};
   ChannelReader<FilteredPressureSample> filtered_pressure_{channels::filteredPressureChannel};

@@ -97,6 +97,18 @@ TEST_F(CoreWakeups, AreRareWhileImpactsAreDetected) {
   EXPECT_LE(wakeups_a_second(), 60);
 }
 
+// Some wearers leave the fall detection on all day. It needs the gyroscope while they move.
+TEST_F(CoreWakeups, AreRareWhileFallsAreDetectedDuringAWalk) {
+  machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 100}});
+  const auto send_command = [this](const auto& command) {
+    EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommandCode, bytes_of(command)).status,
+              IoStatus::ok);
+  };
+  send_command(GyroBiasFit{});
+  send_command(Configuration{.fall_statistics = 3, .detects_falls = 1});
+  EXPECT_LE(wakeups_a_second(), 30);
+}
+
 // While the sensing coprocessor measures the heart rate, it receives 100 samples of the accelerometer a second. It
 // accepts that they arrive in groups of four.
 TEST_F(CoreWakeups, AreRarerThanTheSamplesForTheSensingCoprocessor) {
