@@ -70,7 +70,8 @@ struct [[gnu::packed]] ActivityReport {
   u32 unused6 = 0;
   // A workout that the wearer has probably begun without starting it on the watch. `session` is its activity; 0: none.
   // Each new workout wakes the host. A run is a new workout after each pause of a few seconds, for example at a traffic
-  // light. While the host has set a workout (ActivitySession), these fields are 0.
+  // light. A bicycle ride is reported again every 59 seconds, and a walk every 12 minutes, which also wakes the host.
+  // While the host has set a workout (ActivitySession), these fields are 0.
   u64 session_start, session_reported;
   u32 session;
   u8 simulated_posture;
