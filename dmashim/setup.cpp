@@ -59,6 +59,7 @@ void mmio_map_apply(const HostMemory& record) {
   place_entry(fabric, kFabricWindow, sizeof(u32));
   map(power_manager);
   map(fabric);
+  tunables_apply(fabric, fabric_tunables);  // the host may have sent them before the fabric's address
 }
 
 namespace {

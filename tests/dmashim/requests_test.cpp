@@ -155,4 +155,15 @@ TEST_F(Requests, InvalidFifoAndBufferDescriptionsAreRefused) {
   expect_acknowledge(enqueue(5, kSizeInUnits - 7, 1));  // the only page entry is 0: a page may be empty
   EXPECT_TRUE(session.run_until([&] { return driver.endpoint(kMca0).is_complete(5); }));
 }
+
+// The first transfers need these settings, so they must not wait for the next sleep, after which they are restored.
+TEST(FabricSettings, AreAppliedEvenIfTheHostSendsThemBeforeTheFabricsAddress) {
+  host::ShimMachine machine;
+  machine.session.boot();
+  const host::Buffer memory = machine.session.memory.allocate(sizeof(RegisterTunable));
+  memory.at<RegisterTunable>() = {.offset = 0x40, .width = 4, .mask = 0xFF, .value = 0x5A};
+  machine.driver.set(kFabricTunablesPage, memory, sizeof(RegisterTunable));
+  machine.driver.send_configuration(host::ShimDriver::create_configuration({}));
+  EXPECT_EQ(machine.board.fabric.get(0x40), 0x5Au);
+}
 }  // namespace
