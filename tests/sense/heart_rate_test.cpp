@@ -53,6 +53,24 @@ TEST_F(HeartRateTest, FollowsThePulseFromRestToARun) {
   EXPECT_EQ(get(kMode), Bytes{0});
 }
 
+// When the wearer steps into the sun, the firmware changes the LEDs' current, and the signal of the heart beats begins
+// anew. Its first value must not count as a beat.
+TEST_F(HeartRateTest, ReportsNoFalseBeatAfterAChangeOfTheLeds) {
+  constexpr double kPulse = 84;
+  machine.skin.pulse = [](double) { return kPulse; };
+  std::vector<double> beats;
+  host.on_report = [&](const host::SensingReport& report) {
+    if (const auto beat = host::heart_beat(report)) beats.push_back(beat->time);
+  };
+  set(kMode, {kBeats});
+  machine.session.run_for(5 * soc::kSecond);
+  machine.skin.daylight = 0.8;
+  machine.session.run_for(7 * soc::kSecond);
+  ASSERT_GE(beats.size(), 10u);
+  for (const double beat : beats)
+    EXPECT_NEAR(std::remainder(beat - beats.back(), 60 / kPulse), 0, 0.15) << beat;
+}
+
 TEST_F(HeartRateTest, ContinuousMeasurementFindsTheHeartRate) {
   machine.skin.pulse = [](double) { return 84; };
   std::optional<host::HeartRate> last;

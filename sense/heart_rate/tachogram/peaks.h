@@ -19,21 +19,27 @@ struct Peak {
 class PeakTracker {
  public:
   bool tachogram_peak_track(float x, Peak* peak) {  // returns whether there is a peak
-    const bool has_last = count_ > 0;
-    const s32 direction = has_last ? (x > last_) - (x < last_) : 0;
+    const s32 direction = has_last_ ? (x > last_) - (x < last_) : 0;
     const bool is_peak = count_ >= 2 && direction && direction < direction_;
     if (is_peak) *peak = {.index = count_, .value = x};
     if (direction) direction_ = direction;
     last_ = x;
+    has_last_ = true;
     ++count_;
     return is_peak;
   }
   void skip_samples(u32 samples) { count_ += samples; }
+  // Call this when the signal begins anew, so that a lower first value does not make the previous one a peak.
+  void forget_last_value() {
+    has_last_ = false;
+    direction_ = -1;
+  }
   u32 count() const { return count_; }
 
  private:
   u32 count_ = 0;
   float last_ = 0;
+  bool has_last_ = false;
   s32 direction_ = 0;
 };
 

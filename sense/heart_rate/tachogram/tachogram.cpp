@@ -85,9 +85,16 @@ void Tachogram::tachogram_timebase_restart(float offset) {
   gap_ = 0;
   is_saturated_ = false;
   tachogram_peaks_reset();
-  light_.reset();
+  restart_light_filters();
   darkness_.reset();
   medians_.clear();
+}
+
+void Tachogram::restart_light_filters() {
+  light_.reset();
+  for (PeakTracker& tracker : channel_trackers_) tracker.forget_last_value();
+  rising_.forget_last_value();
+  falling_.forget_last_value();
 }
 
 void Tachogram::tachogram_peaks_reset() {
@@ -187,7 +194,8 @@ void Tachogram::filter(const TachogramInput& input) {
   if (std::memcmp(&drive_, &input.drive, sizeof drive_) == 0) {
     for (u32 i = 0; i < gap_; ++i) light_.step(last_difference_);
   } else {
-    light_.reset();  // the light cannot be compared with its level before the change of the LEDs' current
+    // The light cannot be compared with its level before the change of the LEDs' current.
+    restart_light_filters();
     drive_ = input.drive;
   }
   filtered_ = light_.step(difference_);

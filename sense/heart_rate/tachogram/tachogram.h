@@ -91,6 +91,7 @@ class Tachogram {
   void add_motion(const TachogramInput& input);
   void add_light_sample(const TachogramInput& input);
   void count_missing_samples(u32 samples);
+  void restart_light_filters();
   void filter(const TachogramInput& input);
   void find_peaks();
   void skip_samples();
