@@ -23,13 +23,17 @@
 // ignored, because together they are larger than a fingertip. Three fingers can cover so much of either glass that they
 // are reported as a palm.
 //
-// The device only reports touches after its DeviceStateChange, one second after the host has started it.
+// The device only reports touches after its DeviceStateChange, one second after the host has started it. Before that,
+// it can answer requests for the description of the glass (0xD9, 0xDB and 0xDE) with zeros or without data.
 //
 // The device waits until the touch controller has announced its own start. If the host restarts only this firmware, it
 // must therefore reset the controller as well. Until then, DeviceStateChange says that the device does not work.
 //
 // Requests that the device does not handle itself are answered by the touch controller. If the controller of the raw
 // glass refuses one, the answer's status is only the low byte of the IoStatus, such as 0xE2 for not_permitted.
+//
+// On the raw glass, a touch that begins within a millimetre of the top or bottom edge can have the phase `accepted` in
+// its first report, without `just_accepted` before it.
 //
 // When a finger has left the glass, a report contains its contact with the phase `lifted`. The next report can contain
 // the contact once more, with the phase `none`. There are three exceptions:
