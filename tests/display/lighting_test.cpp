@@ -82,6 +82,27 @@ TEST(Lighting, RestoresTheBrightnessAfterThePanelWasSwitchedOff) {
   }
 }
 
+// When the display was switched off and on, the panel's memory contains no picture. If the panel lit up before the next
+// frame, the wearer would see a flash.
+TEST(Lighting, PanelStaysDarkUntilTheNextFrameIfItsBrightnessChangesAfterAPowerCycle) {
+  constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
+  Display display;
+  display.session.boot();
+  display.start();
+  EXPECT_TRUE(display.driver.wait(display.driver.show({{display.white()}})).is_shown);
+  bool has_picture = false;
+  display.pipe.on_picture = [&](const soc::Picture&) { has_picture = display.panel.is_on(); };
+  for (const u32 nits : {100, 200, 300}) {
+    display.driver.switch_power(false);
+    has_picture = false;
+    display.driver.switch_power(true);
+    display.driver.link.call(host_calls::set_fixed_point, kBrightness, nits << 16);
+    const soc::MipiPanel& panel = display.panel;
+    ASSERT_TRUE(display.session.run_until([&] { return panel.is_on() && panel.brightness(); }));
+    EXPECT_TRUE(has_picture) << nits;
+  }
+}
+
 // The host may change the brightness faster than the panel can follow.
 TEST(Lighting, PanelReachesTheLastRequestedBrightnessAfterFastChanges) {
   constexpr u32 kChanges = 600;

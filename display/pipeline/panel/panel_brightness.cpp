@@ -89,7 +89,16 @@ void PanelBrightness::brightness_changed(u32 nits) {
 
 // --- The panel -------------------------------------------------------------------------------------------------------
 
+void PanelBrightness::release() {
+  is_held_ = false;
+  if (std::exchange(has_waiting_change_, false)) apply_nits(scale_.shown_nits());
+}
+
 void PanelBrightness::apply_nits(float nits) {
+  if (is_held_) {
+    has_waiting_change_ = true;
+    return;
+  }
   trace(TraceCode::brightness_applied, static_cast<u32>(nits * 65536));
   ++updates_;
   schedule_panel_update(pending_.level, {nits, static_cast<float>(picture_level_)});

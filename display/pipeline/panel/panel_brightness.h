@@ -39,6 +39,10 @@ class PanelBrightness final : PropertyOwner {
   void will_power_off();
   // Sets the brightness again, because the panel was off or a new calibration has changed its brightness values.
   void rewrite_brightness();
+  // When the display was switched off and on, the panel's memory contains no picture until the next frame, so the panel
+  // must stay dark. Changes of its brightness therefore wait from `hold` until `release`.
+  void hold() { is_held_ = true; }
+  void release();
   void program_frame();    // applies the current dimming to the layers of the frame that is being programmed
   void frame_presented();  // adapts the panel's brightness to the frame that is now displayed
   void publish_scale() const { scale_.publish_scale(); }
@@ -93,6 +97,7 @@ class PanelBrightness final : PropertyOwner {
   _ksq_lock lock_;
   double picture_level_ = 0;
   u32 updates_ = 0;
+  bool is_held_ = false, has_waiting_change_ = false;
   UPInterruptEventSource notify_brightness_;
   u16 brightness_code_ = 0;  // the panel's last brightness code; accessed atomically
 

@@ -143,5 +143,7 @@ void UnifiedPipeline::set_device_power(bool on) {
     log_error("GXV: Device power %d failed\n", on);
     return;
   }
-  if (!on && !power_.is_asleep()) lighting_.on_power_lost();
+  if (on || power_.is_asleep()) return;
+  lighting_.on_power_lost();
+  pipe_.brightness().hold();
 }

@@ -163,6 +163,7 @@ void UnifiedPipeline::on_swap_shown(const SwapRequest& request) {
   }
   pipe_.on_swap_shown(id);
   pacing_.on_frame_shown(id);
+  if (video_->is_link_ready()) pipe_.brightness().release();
   lighting_.on_frame_shown();
 }
 
