@@ -3,9 +3,11 @@
 // describes its payload.
 //
 // To change the brightness gradually, send kLTQCommandSetTargetNits and then kLTQCommandTransitionRamp, which starts
-// the change and contains its duration. To read the present brightness in nits, with 16 fractional bits, send
-// kGetPropertyObject (kit/endpoints/commands.h) with the name "CurrentBrightness". Commands with a known type succeed
-// even if they have no effect, for example because their payload has a wrong size.
+// the change and contains its duration. The change continues even if the host sets another brightness in the meantime;
+// kLTQCommandClearAODRamps ends it. To read the present brightness in nits, with 16 fractional bits, send
+// kGetPropertyObject (kit/endpoints/commands.h) with the name "CurrentBrightness". It ignores limits such as
+// `blNitsCap`. Commands with a known type succeed even if they have no effect, for example because their payload has a
+// wrong size.
 //
 // While the display controls its brightness itself, it ignores small changes of the perceived brightness. The always-on
 // processor does not report the smallest changes of the light either. If the light falls in several steps, the display
