@@ -45,6 +45,7 @@ struct HeartRateReport {
   // In the first generation, a pulse below 45 needs more time: the first `valid` rates of a measurement can be too high
   // (up to 50). Their `confidence` is lower than that of the following ones.
   u8 heart_rate;
+  // No rate is valid while the wrist moves, for example during a walk.
   // `valid` can be 0 for up to a minute although the wearer rests. This happens if the most reliable heart rate of a
   // five-minute period comes from the end of the period, for example because the wearer has just sat down: the next
   // valid one comes at least 62 seconds after it. `confidence` shows whether `heart_rate` is reliable meanwhile.
@@ -71,6 +72,8 @@ static_assert(sizeof(HeartRateReport) == 37);
 //
 // When the watch is taken off, no light returns any more, but the reports continue. Some of these beats are even
 // confirmed. The host can recognise them by their `level` of 0.
+//
+// In the second generation, beats that are not confirmed often have wrong times while the wearer runs.
 //
 // Beats can be missing for three to four seconds when the LEDs are adjusted because the wearer has stepped into strong
 // sunlight. The time of the first beat after that can be wrong by a tenth of a second.

@@ -119,10 +119,12 @@ struct DeviceStateChange {
   u8 interface;
   u16 state;  // 0: the device works, otherwise it does not
 };
+// Sent for each urgent report, such as a touch, unless the host has selected kWakeByNotification. It usually arrives
+// after that report.
 struct WakeReason {
   u8 report = kWakeReason;
-  u8 interface;
-  u64 time;  // in microseconds
+  u8 interface;  // of the urgent report
+  u64 time;      // in microseconds
 };
 #pragma pack(pop)
 static_assert(sizeof(AnnouncedDevice) == 22 && sizeof(hid_prop) == 36 && sizeof(WakeReason) == 10);
