@@ -129,8 +129,10 @@ void UPBlock_Config::trace_interrupt() const {
   if (!debug_.reports_latency || !_ksq_kdebug_is_recording) return;
   const auto word = [&](u32 offset) { return stream.read<Start>(offset).word; };
   const auto half = [&](u32 offset) { return word(offset) & 0xFFFF; };
+  std::array<u32, 4> counters;
+  read_counters(counters);
   trace(TraceCode::pipe_latencies_1, half(0x46150), half(0x46154));
-  trace(TraceCode::pipe_latencies_2, word(0x460B4), word(0x460B8), word(0x460BC), half(0x460C0));
+  trace(TraceCode::pipe_latencies_2, counters[1], counters[2], counters[3], counters[0]);
   trace(TraceCode::pipe_latencies_3, word(0x460D0), word(0x460D4), word(0x460D8), half(0x4617C));
   trace(TraceCode::pipe_latencies_4, half(0x46180));
 }

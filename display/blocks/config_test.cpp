@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "display/blocks/underrun_trigger.h"
+#include "display/library/trace.h"
 #include "display/native/pipe.h"
 
 namespace {
@@ -20,6 +21,12 @@ bool gxv_get_boot_arg(const char* name, void* out, u32 size) {
 }
 
 void GXV::trigger_trace_on_underruns(u32) {}
+
+static std::map<TraceCode, std::array<u64, 4>> traced;  // the arguments of the recorded events
+const KdebugEvent* _ksq_kdebug_record(u32 code, u32, u64 a, u64 b, u64 c, u64 d, u64) {
+  traced[TraceCode{code}] = {a, b, c, d};
+  return nullptr;
+}
 
 namespace {
 struct ConfigurationBlock : testing::Test {
@@ -81,6 +88,15 @@ TEST_F(ConfigurationBlock, BootArgumentsSelectInterruptsThatStopThePipe) {
   block.did_power_on();
   EXPECT_EQ(at(0x46138), 2u);  // the interrupts have priority over underruns
   EXPECT_EQ(at(0x45834), 0x400u);
+}
+
+TEST_F(ConfigurationBlock, TracesThePositionInTheFrame) {
+  for (u32 i = 0; i < 4; ++i) pipe.registers.set(0x460B4 + 4 * i, 0x1'0000 | i);
+  block.did_boot();
+  _ksq_kdebug_is_recording = true;
+  block.trace_interrupt();
+  _ksq_kdebug_is_recording = false;
+  EXPECT_EQ(traced[TraceCode::pipe_latencies_2], (std::array<u64, 4>{0x1'0000, 0x1'0001, 0x1'0002, 3}));
 }
 
 TEST_F(ConfigurationBlock, BootArgumentsOverrideConfiguredTraceSettings) {
