@@ -52,7 +52,6 @@ class FrameChannel {
 
   bool wait(_ksq_semaphore& request);  // waits for a frame or a request; returns true for a request
   bool pop(void* frame) { return KSQ_queue_try_remove(&frames_, frame) == KSQ_ST_OK; }
-  void wait_for_frame(void* frame) { ignore(KSQ_queue_remove(&frames_, frame)); }
   void drain();
   bool has_valid_checksums(
       std::span<const u16> frame) const;  // checks the checksums of the commands and of the frame

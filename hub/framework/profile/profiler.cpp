@@ -62,10 +62,6 @@ IoStatus Profiler::configure(const ProfileConfiguration& wanted) {
   return IoStatus::ok;
 }
 
-bool Profiler::is_enabled() const {
-  return std::ranges::any_of(values_, [](u32 value) { return value != 0; });
-}
-
 bool Profiler::list(Writer& out) const {
   for (u32 slot = 0; slot < slots_; ++slot)
     if (values_[slot]) out.write(ProfileConfiguration{index, slot, ProfileMode::set, values_[slot], {}});

@@ -18,7 +18,6 @@ class Profiler {
   void reset() { values_ = {}; }
   IoStatus configure(const ProfileConfiguration& wanted);
   bool list(Writer& out) const;  // returns false if there is no room
-  bool is_enabled() const;
   bool is_event_enabled(u32 slot, u32 bit) const {
     return slot < slots_ && bit < 32 && values_[slot] >> bit & 1;
   }

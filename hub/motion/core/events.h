@@ -218,7 +218,6 @@ class ChannelReader : public QVREvent {
     Entry entry;
     return channel().read(next, entry) ? entry.time : 0;
   }
-  u64 unread_count() { return channel().written() - position_; }
   void skipToNewest() { position_ = channel().written(); }  // for a reader that restarts
 
  private:

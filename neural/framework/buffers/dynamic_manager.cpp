@@ -117,10 +117,6 @@ void CBufferPoolDynamicManager::RecycleModeSet(u64 index, RecycleMode mode) {
   ++changes_;
   if (index < max_pools_ && may_recycle(pools_[index].pool, index, mode)) pools_[index].mode = mode;
 }
-u64 CBufferPoolDynamicManager::Outstanding(u64 index) const {
-  const CScopedLock guard(&mutex_);
-  return index < max_pools_ ? pools_[index].received - pools_[index].returned : 0;
-}
 CBufferPoolDynamic* CBufferPoolDynamicManager::PoolGet(u64 index) const {
   const CScopedLock guard(&mutex_);
   return index < max_pools_ ? pools_[index].pool : nullptr;

@@ -19,7 +19,6 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
   void Register(u64 index, CBufferPoolDynamic& pool);
   void Unregister(u64 index);
   void RecycleModeSet(u64 index, RecycleMode mode);
-  u64 Outstanding(u64 index) const;  // number of buffers that the host has lent and not received back
   CBufferPoolDynamic* PoolGet(u64 index) const;
 
   // Called after the last user has released the buffer. Returns true if the buffer stays in the firmware.

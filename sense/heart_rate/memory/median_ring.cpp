@@ -51,9 +51,6 @@ bool AxisMedians::create() {
   for (median_ring*& axis : axes) axis = median_ring_create(kWindowLength);
   return axes[2];
 }
-void AxisMedians::free() {
-  for (u32 i = 3; i--;) median_ring_free(axes[i]);
-}
 void AxisMedians::clear() {
   for (median_ring* const axis : axes) median_ring_clear(axis);
 }

@@ -17,7 +17,6 @@ struct AxisMedians {
   median_ring* axes[3];
 
   bool create();
-  void free();  // frees the rings in reverse order
   void clear();
   void push(const float (&values)[3]);
   bool is_full() const { return median_ring_is_full(axes[0]); }

@@ -63,7 +63,6 @@ class Tachogram {
   void tachogram_beat_detect(const TachogramInput& input);
   void tachogram_timebase_restart(float offset);  // called after a gap of `offset` seconds
   void set_next_sample_number(u32 number);        // sets the number of the next sample
-  AxisMedians& medians() { return medians_; }     // must be freed by the constructor's caller
 
  private:
   using Ring = ValueRing<Peak, kMaxPeaks>;
