@@ -114,5 +114,6 @@ KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementEndpointStat
 }
 
 void _ksq_mgmt_get_host_options(u32* options) {
-  if (has_management && management.state >= kExchangingEndpointMaps) *options = management.host_options;
+  const ManagementEndpointState* const record = _ksq_mgmt_instance();
+  if (record && record->state >= kExchangingEndpointMaps) *options = record->host_options;
 }
