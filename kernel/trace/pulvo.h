@@ -35,7 +35,8 @@ enum KSQ_pulvo_class : u32 {
 u64 KSQ_pulvo_get_ticks(u32 which, u32 context = kCurrentContext);
 u64 KSQ_pulvo_get_time(u32 which, u32 context = kCurrentContext);  // in microseconds
 
-// Transitions that the exception entry and the platform report; kernel/core/trace_points.h contains the others.
+// Contexts to which _ksq_pulvo_transition_context() can switch. The kernel itself does not call it, but functions that
+// each handle one kind of transition: those below, and those in accounts.h and kernel/core/trace_points.h.
 enum PulvoContextChange : u32 {
   kToThread = 1,
   kToException = 2,
