@@ -3,15 +3,15 @@
 // entries does not link. A slot without an entry stays empty, so that each image or test contains only the entries
 // that it needs.
 //
-//   #define ALL_PILOTS(SLOT) SLOT(captain, 'cptn') SLOT(mate, 'mate')          the list's header
+//   #define ALL_PILOTS(SLOT) SLOT(captain, 'cptn') SLOT(mate, 'mate')   the list's header
 //   DECLARE_SLOTS(pilots, Pilot, ALL_PILOTS)
 //   #define PILOT(slot, object) FILL_SLOT(pilots, slot, object)
 //
-//   constinit Veteran veteran;                                                    a file with an entry
+//   constinit Veteran veteran;                                          a file with an entry
 //   PILOT(captain, veteran);
 //
-//   OPTIONAL_SLOTS(pilots, ALL_PILOTS)                                     the file that reads the list;
-//                                                                                 &pilots::mate is null if it is empty
+//   OPTIONAL_SLOTS(pilots, ALL_PILOTS)                                  the file that reads the list;
+//                                                                       the address of an empty slot is null
 #pragma once
 
 #define DECLARE_SLOTS(list, Type, ALL_SLOTS) \

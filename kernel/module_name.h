@@ -1,4 +1,4 @@
-// The short name of a source file in messages: `thread` for "kernel/threads/thread.cpp".
+// The short name of a source file in messages: "thread" for "kernel/threads/thread.cpp".
 #pragma once
 
 struct ModuleName {

@@ -12,7 +12,7 @@ struct LTQRamp {
   float frequency;  // number of steps per second
   const void* owner;
   const char* name;
-  // Applies the value; `left` is the remaining time in microseconds.
+  // Applies the value; `remaining` is the remaining time in microseconds.
   std::function<void(float value, u64 remaining)> step;
 
   float at(u64 elapsed) const;

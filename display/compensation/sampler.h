@@ -1,6 +1,7 @@
 // Converts a compensator's table to the format of the hardware, which has 17 evenly spaced entries for each colour. The
 // keys of the compensator's table, such as temperatures, may be unevenly spaced, so each key is assigned to one of the
-// hardware's entries. For a current temperature between two keys, `position` returns a position between their entries.
+// hardware's entries. For a current temperature between two keys, table_key_to_position() returns a position between
+// their entries.
 #pragma once
 #include "display/compensation/table.h"
 
@@ -10,11 +11,12 @@ class GainSampler {
   // All entries of red, then green, then blue, with 19 fractional bits.
   using Words = std::array<u32, 3 * kEntryCount>;
 
-  // `step` is the distance between two entries of the hardware's table, in the unit of `position`.
+  // `step` is the distance between two entries of the hardware's table, in the unit of table_key_to_position().
   explicit GainSampler(u32 step = 0) : step_(step) {}
 
   void set_entry_spacing(u32 step) { step_ = step; }
-  Words sample(const CompensationTable& table);  // from now on, position() converts keys of this table
+  // From now on, table_key_to_position() converts keys of this table.
+  Words sample(const CompensationTable& table);
   s32 table_key_to_position(s32 key) const;
 
  private:

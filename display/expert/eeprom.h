@@ -11,6 +11,6 @@ constexpr u32 kLatestEepromVersion = 2;
 
 u32 eeprom_version(std::span<const std::byte> record);
 
-// Calls `take` for each field. Stops and returns false if `take` returns false or if the record is too short.
 using EepromFieldHandler = std::function<bool(const char* key, std::span<const std::byte> value)>;
+// Calls `handle` for each field. Stops and returns false if `handle` returns false or if the record is too short.
 bool for_each_eeprom_field(std::span<const std::byte> record, const EepromFieldHandler& handle);

@@ -1,5 +1,5 @@
 // The events of the display in the host's trace. The comments list their arguments. If the name of an event ends with
-// `begin`, the event with the next number marks the end of the same operation.
+// "begin", the event with the next number marks the end of the same operation.
 #pragma once
 #include "common/types.h"
 
@@ -38,7 +38,7 @@ enum class TraceCode : u32 {
   host_wait_reason = 0x3180'003C,   // reason, see Gexpo::wait_for_swap()
 
   // Frames
-  frames_blocked = 0x3180'0134,        // mask of missing conditions, see UnifiedPipeline::can_begin()
+  frames_blocked = 0x3180'0134,        // mask of missing conditions, see UnifiedPipeline::can_begin_swap()
   pipe_block_begin = 0x3180'01D5,      // TracedBlock whose registers are written, ID of the swap
   frame_presented = 0x3180'0108,       // upper and lower half of the time
   settings_frame_armed = 0x3180'0214,  // delay in milliseconds

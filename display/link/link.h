@@ -12,8 +12,8 @@
 bool link_start();  // waits for the host to open the link; returns false if there is no endpoint for it
 
 extern bool link_calls_allowed;  // the host's driver is ready; before that, a call stops the image
-// Another driver of the host has connected, although the previous one has not called `stop`. Calls fail until the new
-// driver starts.
+// Another driver of the host has connected, although the previous one has not called host_calls::stop. Calls fail until
+// the new driver starts.
 extern bool link_driver_lost;
 // Signalled when a driver is lost. Threads that serve calls of the host may sleep on this event without a time limit.
 extern const void* link_lost_event;

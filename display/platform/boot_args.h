@@ -17,7 +17,7 @@ bool parse_boot_arg(const char* name, void* out, int size);
 void copy_boot_arg_token(const char* source, char* destination, int n);
 void store_boot_arg_value(u64 value, void* out, int size);
 
-// Returns the value of a numeric argument, or `otherwise` if there is no such argument.
+// Returns the value of a numeric argument, or `default_value` if there is no such argument.
 inline u32 boot_arg(const char* name, u32 default_value) {
   parse_boot_arg(name, &default_value, sizeof default_value);
   return default_value;

@@ -1,5 +1,5 @@
 // A colour matrix in calls of the host. The result for a colour x is M (x + pre) + post. The record consists of the
-// offsets `pre`, the coefficients of M row by row, and the offsets `post`, all with 32 fractional bits.
+// offsets pre, the coefficients of M row by row, and the offsets post, all with 32 fractional bits.
 #pragma once
 #include <array>
 

@@ -11,7 +11,7 @@ struct PlanePosition {
   u64 header_start = 0, header_end = 0;  // position of the headers of a compressed plane
 };
 
-// Stores the position of a plane in `place`. Returns false if the positions of this plane and the following ones are
+// Stores the position of a plane in `position`. Returns false if the positions of this plane and the following ones are
 // unknown.
 bool compute_plane_position(const HostSurface& surface, u32 plane, PlanePosition& position);
 

@@ -9,7 +9,7 @@ namespace {
 using UnalignedU16 = VshCalibration::UnalignedU16;
 constexpr float kFixed8ToFloat = 1 / 256.0f;
 
-// Finds the smallest key that is not less than `figure`. The keys are in descending order. Returns -1 if there is none.
+// Finds the smallest key that is not less than `value`. The keys are in descending order. Returns -1 if there is none.
 template <s32 count>
 s32 find(const UnalignedU16 (&keys)[count], float value, float unit) {
   s32 index = count - 1;

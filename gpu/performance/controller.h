@@ -26,7 +26,6 @@ void store_loop_output(GpuControlLoop& controller, const ControlLoopOutput& resp
 // Converts the controller's output to hundredths of a performance state.
 u32 output_level(const GpuControlLoop& controller);
 
-// For registers and shared memory: whole() converts a value to an integer, float_bits() returns the bits of its
-// floating-point format.
 u32 round_to_integer(float value);
+// Returns the bits of the floating-point format, for registers and shared memory.
 u32 float_bits(float value);

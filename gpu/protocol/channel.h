@@ -67,7 +67,7 @@ static_assert(sizeof(GpuTimeSlice) == 0x20);
 // same list. Otherwise, it may never be notified of their work.
 struct [[gnu::packed]] GpuWorkTargetList {
   GpuPointer<struct GpuWorkTarget> first;
-  u64 last_link;  // address of the last target's `next`
+  u64 last_link;  // address of GpuWorkTarget::next of the last target
   u32 release_all;
 };
 static_assert(sizeof(GpuWorkTargetList) == 0x14);

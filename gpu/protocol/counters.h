@@ -86,8 +86,8 @@ union GpuSampleHeader {
   Field64<48, 63> mark;
 };
 
-// The contents of GpuRegisterEntry::descriptor. For sampled counters, the entry's `set` and `clear` together contain a
-// GpuCounterDescriptor.
+// The contents of GpuRegisterEntry::descriptor. For sampled counters, GpuRegisterEntry::set and GpuRegisterEntry::clear
+// together contain a GpuCounterDescriptor.
 union GpuRegisterDescriptor {
   // kFirmwareCounter: a counter of the firmware. kCounter: a counter of the GPU. All higher values: a register that the
   // firmware changes once when counting begins; samples contain its value.

@@ -1,6 +1,6 @@
 // The events that the firmware reports in its event ring. The upper byte of a code is its class; the host enables
-// classes in GpuSettings::event_classes. The comments list the arguments of each event; "-" is an unused one. `tag` is
-// the one in the work's GpuCompletion, `trace` a value from the work's start or end command.
+// classes in GpuSettings::event_classes. The comments list the arguments of each event; "-" is an unused one. "tag" is
+// GpuCompletion::tag of the work, "trace" a value from the work's start or end command.
 #pragma once
 #include "common/types.h"
 

@@ -30,7 +30,7 @@ struct [[gnu::packed]] GpuWorkTarget {
   GpuCompletionSlots completions[kDataMasterCount];
   u32 is_listed;
   GpuPointer<GpuWorkTarget> next;
-  u64 link;  // address of the `next` or `first` field that points to this target
+  u64 link;  // address of the field that points to this target: `next` or GpuWorkTargetList::first
 };
 static_assert(sizeof(GpuWorkTarget) == 0xA8);
 

@@ -26,7 +26,7 @@ void extend_range(const GpuTimeRange& range, u64 start, u64 end) {
   if (u64* const last = host_record(range.last); last && *last < end) *last = end;
 }
 
-// Converts the time to nanoseconds and stores it at `place`. Ignores places outside the memory for time stamps.
+// Converts the time to nanoseconds and stores it at `address`. Ignores addresses outside the memory for time stamps.
 void store_nanoseconds(GpuPointer<u64> address, u64 ticks) {
   constexpr u64 kReach = 8 * 0x7F'FFFF;
   if (address.address - kpqConfiguration.time_stamps > kReach) return;

@@ -32,12 +32,12 @@ class AvSession {
     mutable std::vector<std::byte> bytes_;
   };
   Answer command(u32 index, u32 size, const std::function<void(AVRecord&)>& fill = {});
-  // Sends a command with `more` bytes after its usual fields.
+  // Sends a command with `data_size` bytes after its usual fields.
   Answer send_command_with_data(u32 index, u32 size, u32 data_size,
                                 const std::function<void(AVRecord&)>& fill);
   // Sends any header, even an invalid one.
   Answer send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill = {});
-  // Sends a command without waiting for its answer. Returns the command's number, for DisplaySessions::await().
+  // Sends a command without waiting for its answer. Returns the command's number, for DisplaySessions::await_answer().
   u16 begin(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill = {}) const;
   Property copy(u32 index);  // sends a command that returns an object; throws if the command fails
 

@@ -2,7 +2,7 @@
 // firmware does not run, and can read and provide the compensation.
 //
 //   BurnInHost burn_in = driver.burn_in();
-//   burn_in.send_history({});             // a new panel
+//   burn_in.send_history({});                // a new panel
 //   const auto history = burn_in.history();  // for the next start
 #pragma once
 #include <functional>

@@ -45,7 +45,7 @@ class DisplaySession {
   Property get_object(u16 type,
                       DisplayMessageBytes data = {}) const;  // sends a command that returns an object
   IoStatus set(std::string_view name, DisplayMessageBytes data) const;
-  // Sends a command without waiting for its answer. Returns the command's number, for DisplaySessions::await().
+  // Sends a command without waiting for its answer. Returns the command's number, for DisplaySessions::await_answer().
   u16 begin_command(u16 type, DisplayMessageBytes data = {}, u32 response_size = 0) const;
   void report(u16 type, DisplayMessageBytes data) const;
 
@@ -70,12 +70,12 @@ class DisplaySessions {
   bool has_session(std::string_view name) const { return find(name); }
   const std::map<u32, DisplaySession>& all() const { return sessions_; }  // sessions by interface number
 
-  u16 send(u32 interface, Packet packet);  // returns the number of the packet, for `await`
+  u16 send(u32 interface, Packet packet);  // returns the number of the packet, for `await_answer`
   DisplayAnswer await_answer(u16 number);
 
   Session& session;
   LinkEndpoint link;
-  std::map<u16, DisplayAnswer> answers;  // answers that `await` has not returned yet, by packet number
+  std::map<u16, DisplayAnswer> answers;  // answers that `await_answer` has not returned yet, by packet number
   std::function<void(const Packet&)> on_answer;
   // Called to answer a command of the image.
   std::function<DisplayAnswer(u32 interface, const Packet&)> on_command;

@@ -23,7 +23,7 @@ class NeuralDebugger {
   Object root() { return object(neural_debug::kRootObject); }
   Object environment() { return object(neural_debug::kEnvironment); }
   std::optional<Object> find(std::string_view name);
-  // Returns an object with handle 0 if the index is too high, or nothing if `of` is not an object.
+  // Returns an object with handle 0 if the index is too high, or nothing if `parent` is not an object.
   std::optional<Object> child(u64 parent, u32 index);
 
   // Returns the previous level, or nothing if there is no such object.

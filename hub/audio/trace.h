@@ -1,5 +1,5 @@
 // Profiler events of the audio service. They belong to the same event class as the events of haptics. The comments list
-// the values of each event; `node` is the identifier of the node or chain.
+// the values of each event; "node" is the identifier of the node or chain.
 #pragma once
 #include "common/io_status.h"
 #include "hub/audio/graph/state.h"

@@ -4,10 +4,10 @@
 //
 //   fifo_.init<&Gyroscope::drain>(this);
 //   fifo_.attach(run_loop, port);
-//   fifo_.arm(kReadFifo);
+//   fifo_.arm(sequence);  // the sequence reads the FIFO
 //
 //   bool Gyroscope::drain() {
-//     while (fifo_.fetch(frame_, time)) ...
+//     while (fifo_.pop_frame(frame_, time)) ...
 //     return true;  // continue; false: drain() has called arm() or disarm() itself
 //   }
 //

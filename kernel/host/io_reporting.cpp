@@ -210,7 +210,7 @@ u32 serve_requests(void*) {
   return 0;
 }
 
-// Adds the next channel that is missing in the new buffer, starting at `at`. Returns false if there is none.
+// Adds the next channel that is missing in the new buffer, starting at `position`. Returns false if there is none.
 bool append_next_channel(Channel**& position) {
   const GateGuard gate(*state.workloop);
   const LockGuard guard(state.lock);

@@ -18,8 +18,8 @@ class HeapBlock {
   bool isFree() const { return word_ & kFreeFlag; }
   bool isPreviousFree() const { return word_ & kPreviousBlockFreeFlag; }
   HeapBlock* getNext() const { return block_at_offset(size()); }
-  // Returns whether this is a block's header with none of the flags `without`. Returns false for the mark of an
-  // AlignedPrefix, which would be the header of an unlikely large block.
+  // Returns whether this is a block's header with none of these flags. Returns false for the mark of an AlignedPrefix,
+  // which would be the header of an unlikely large block.
   bool is_header_without_flags(u64 flags) const { return !(word_ & (kImplausibleSizeBits | flags)); }
   // Like is_header_without_flags, but also checks that the address is aligned. The address's three lowest bits are
   // moved to the highest bits of the word, which no valid size uses, so that a single test covers both.

@@ -1,11 +1,11 @@
 // The buffer with report channels that the host provides and reads, and the messages of endpoint 4 about it:
 //
-//   coprocessor                                    host
-//     BufferDescriptorWord with address 0                -->
-//                                              <-- BufferDescriptorWord (buffer_word.h)
+//   coprocessor                                          host
+//     BufferDescriptorWord with address 0             -->
+//                                                     <-- BufferDescriptorWord (buffer_word.h)
 //     kIoReportFormattedMessage                       -->
 //     kIoReportChannelAddedMessage, for each channel  -->
-//                                              <-- kIoReportAcknowledge
+//                                                     <-- kIoReportAcknowledge
 //
 // To read new values, the host sends kIoReportRefresh and waits for kIoReportRefreshedMessage.
 #pragma once

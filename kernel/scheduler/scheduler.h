@@ -52,7 +52,7 @@ inline bool _ksq_thread_unblock(_ksq_thread* thread) {
 void switch_to(_ksq_thread* next, u64 masks);
 
 [[noreturn, gnu::cold]] void abort_on_invalid_switch();
-// Switches to `by`, the highest-priority runnable thread: at once, or when the interrupt handler or Scheduler::hold
+// Switches to `next`, the highest-priority runnable thread: at once, or when the interrupt handler or Scheduler::hold
 // ends.
 template <typename Guard>
 [[gnu::always_inline]] inline void preempt(_ksq_thread* next, const Guard& guard) {

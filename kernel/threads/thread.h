@@ -1,6 +1,6 @@
 // Threads and the scheduler. The highest-priority runnable thread runs until it blocks or a higher one becomes
-// runnable; there is no time slicing and no idle thread. The start-up context becomes a thread when `main`
-// creates one with stack size 0.
+// runnable; there is no time slicing and no idle thread. The start-up context becomes a thread when main() creates one
+// with stack size 0.
 #pragma once
 #include "kernel/scheduler/lock.h"
 #include "kernel/scheduler/switching.h"

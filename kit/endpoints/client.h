@@ -7,7 +7,7 @@
 //   "endpoint"           the node of the endpoint
 //   "ep-if-properties"   optional: properties of the session, which are sent to the host in addition to its name
 //
-// Commands and reports are handled on the endpoint's workloop, usually `main`. Commands that take long are answered
+// Commands and reports are handled on the endpoint's workloop, usually "main". Commands that take long are answered
 // later (ZLKCommand).
 #pragma once
 #include "kit/endpoints/commands.h"

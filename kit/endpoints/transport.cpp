@@ -15,7 +15,8 @@ constexpr u64 kRetryInterval = 1000;  // microseconds
 constexpr std::size_t kMaxQueuedAnswerSize = 16384;
 
 ZLKDispatchQueue& endpoint_queue() {
-  // The first endpoint creates the queue. This needs no lock, since only `main` starts services at that time.
+  // The first endpoint creates the queue. This needs no lock, since only the thread "main" starts services at that
+  // time.
   static constinit Ref<ZLKDispatchQueue> queue;
   if (!queue) queue = make<ZLKDispatchQueue>("q");
   return *queue;

@@ -30,7 +30,7 @@ class ZLKServiceNotification : public ZLKObject {
   const Handler handler_;
 };
 
-// A handler for `registers` is called at once for all services that are already registered, in the order of their
+// A handler for `registered` is called at once for all services that are already registered, in the order of their
 // registration, and later for each new one.
 Ref<ZLKServiceNotification> addNotification(ZLKServiceNotification::Type type,
                                             ZLKServiceNotification::Handler handler);

@@ -4,12 +4,11 @@
 // Its lifecycle consists of `attach`, `start`, and `registerService`, after which drivers and clients can find it
 // (registry.h). `terminate` also terminates all services below it.
 //
-// - `start` runs on the thread that registers the provider. While the image starts, this is the thread `main`, which
+// - `start` runs on the thread that registers the provider. While the image starts, this is the thread "main", which
 //   starts the services one after the other. Endpoints register later, on the dispatch queue "q", so the services below
 //   them start there. If `start` waits, all later services must wait as well.
-// - All functions here may be called by any thread. `start`, the `match` functions of drivers (driver.h) and
-//   notifications are called without a lock. The lock of a child is taken before that of its provider, never the other
-//   way round.
+// - All functions here may be called by any thread. `start`, ZLKDriverRecord::match and notifications are called without
+//   a lock. The lock of a child is taken before that of its provider, never the other way round.
 // - Members of subclasses are protected by their workloop. Other threads use getWorkloop()->runAction(...).
 #pragma once
 // needs: kit/services/termination.cpp kit/services/power_changes.cpp
@@ -105,7 +104,7 @@ class ZLKService : public ZLKObject {
   void setNumberProperty(const char* name, u64 value) {
     setPropertyByName(name, ZLKNumber::withNumber(value));
   }
-  // Returns a numeric property, or `otherwise` if there is none.
+  // Returns a numeric property, or `default_value` if there is none.
   u64 get_number(const char* name, u64 default_value) const;
   // The property "name", or the name of the service's class if the host has removed it.
   Ref<ZLKString> name() const;

@@ -1,4 +1,4 @@
-// Workloops that several services share, identified by their label. `main` exists from the beginning. Others are
+// Workloops that several services share, identified by their label. "main" exists from the beginning. Others are
 // created at their first use, if the platform has defined them.
 #pragma once
 #include "kit/objects/collections.h"

@@ -1,5 +1,5 @@
-// Buffers that the host lends on "BUF_H2T" and receives back on "BUF_T2H". Each consists of up to four planes.
-// `neuralfw` has no pools for them, so it returns each buffer at once.
+// Buffers that the host lends on "BUF_H2T" and receives back on "BUF_T2H". Each consists of up to four planes. The
+// image neuralfw has no pools for them, so it returns each buffer at once.
 #pragma once
 #include "common/types.h"
 
@@ -28,7 +28,7 @@ static_assert(sizeof(BufferMessage) == 640);
 
 // Arguments of the firmware's messages, which contain the address of a BufferMessage. The argument is
 // kReturnedBufferArgument for the kind kReturned, otherwise kDeliveredBuffersArgument. For kExchanged, it also contains
-// the `pin` that was passed to GiveAccessToHost() (neural/framework/buffers/dynamic_manager.h).
+// the pin that was passed to GiveAccessToHost() (neural/framework/buffers/dynamic_manager.h).
 constexpr u64 kReturnedBufferArgument = 0x3000'0000, kDeliveredBuffersArgument = 0x1000'0000;
 // Flag in the argument of a message that lends buffers: the message contains the address of a BufferMessage. Without
 // the flag, the message itself describes a single buffer: its argument is the pool, and its length field contains the

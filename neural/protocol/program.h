@@ -2,12 +2,12 @@
 // sections in the host's memory. The engine reads them there, so the host must neither release nor change them as long
 // as the program is loaded. The host sends these commands (commands.h), in this order:
 //
-//   command                     record          effect
-//   CVRB_CMD_LOAD_PROGRAM       ProgramLoadCommand     the reply contains the program's number
-//   CVRB_CMD_CREATE_PROCESS     ProcessCommand  the reply contains the process's number
-//   CVRB_CMD_PROCEDURE_CALL     ProcedureCall   the reply arrives before the call begins
-//   CVRB_CMD_TERMINATE_PROCESS  ProcessCommand  the reply arrives when all calls of the process have ended
-//   CVRB_CMD_UNLOAD_PROGRAM     ProgramCommand  fails while the program has processes
+//   command                     record              effect
+//   CVRB_CMD_LOAD_PROGRAM       ProgramLoadCommand  the reply contains the program's number
+//   CVRB_CMD_CREATE_PROCESS     ProcessCommand      the reply contains the process's number
+//   CVRB_CMD_PROCEDURE_CALL     ProcedureCall       the reply arrives before the call begins
+//   CVRB_CMD_TERMINATE_PROCESS  ProcessCommand      the reply arrives when all calls of the process have ended
+//   CVRB_CMD_UNLOAD_PROGRAM     ProgramCommand      fails while the program has processes
 //
 // Each call ends with a ProgramEvent (host_calls.h): kCallDone or kCallFailed. Only then may the host reuse the call's
 // buffers. If the reply is kFailed, because of an invalid priority or length, there is no event; the event reports all

@@ -26,7 +26,7 @@ class FrontEndRegisters {
                               std::span<bool> changed)
       : map_(map), values_(values), changed_(changed) {}
 
-  // `are_changes` is false if the chip already has these values.
+  // `mark_changed` is false if the chip already has these values.
   void load_defaults(bool mark_changed = true);
   void mark_all_changed();
 

@@ -26,7 +26,7 @@ static_assert(sizeof(MervaDetentGeneratorSettings) == 11);
 struct MervaSettings {
   MervaRunState run_state = kMervaOff;
   u8 adjusts_exposure = 1;
-  u8 rate = 0;  // 0: depends on the speed; otherwise an entry of merva_rates
+  u8 rate = 0;  // 0: depends on the speed; other values: see merva_rate_index_for_setting()
   u8 timer_paces_summaries = 0;
   u8 summaries = kMervaSummariseCrownSteps;
   u8 reports_angles = 0, reports_images = 0;

@@ -5,7 +5,7 @@
 constexpr u32 kAllFrameReportsMask = 0x0FFF'FFFF;
 
 struct OpticalSettings {
-  u32 frame_reports;      // frames to report: FrameReportBit flags, or kAllFrameReportsMask
+  u32 frame_reports;      // a bit for each combination of modes and algorithms, or kAllFrameReportsMask
   u32 algorithm_reports;  // a bit for each algorithm whose frames are reported
   u8 wakes_for_frames;
   u8 report_tag;

@@ -66,7 +66,7 @@ class Core {
   void add_device(u64 address, u64 size, Device& device);  // if windows are nested, the inner one responds
 
   // Prepares code for the emulator, which lacks the core's implementation-defined registers and does not always report
-  // `wfi` instructions. Replaces `wfi` and accesses to these registers by secure-monitor calls, which soc/core/monitor
+  // WFI instructions. Replaces WFI and accesses to these registers by secure-monitor calls, which soc/core/monitor
   // handles. Only pass code, since constants may look like such instructions.
   void replace_unsupported_instructions(std::span<std::byte> code);
   // Tells the data cache which memory the image's start-up code will fill with zeros.

@@ -19,7 +19,7 @@ enum class CoreExitKind : u64 {
 };
 
 constexpr std::size_t kMaxStalePages = 256;
-// Argument of the secure-monitor call that replaces a `wfi` instruction in the firmware's code. The calls that replace
+// Argument of the secure-monitor call that replaces a WFI instruction in the firmware's code. The calls that replace
 // reads of a system register have the number of the destination register as their argument.
 constexpr u32 kWaitCallNumber = 0x20;
 

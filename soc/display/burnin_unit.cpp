@@ -13,7 +13,7 @@ constexpr PanelCorrectionMap::RegisterOffsets kMapRegisters{.format = 0x9'011C,
                                                             .data_size = 0x9'017C,
                                                             .part = 0x9'0ED0};
 
-// Returns the value of a table at the position `place`, which may be between two entries.
+// Returns the value of a table at `position`, which may be between two entries.
 float interpolate(const auto& value_of, float position, u32 last) {
   const u32 index = std::min(static_cast<u32>(position), last - 1);
   const float low = static_cast<float>(value_of(index)), high = static_cast<float>(value_of(index + 1));

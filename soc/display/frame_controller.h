@@ -17,7 +17,7 @@ class FrameController {
                            std::function<void(u64 offset, u32 value)> write);
 
   bool has_register(u64 offset) const;
-  // Writes a register of this processor. Must be called for all offsets that `owns` accepts.
+  // Writes a register of this processor. Must be called for all offsets that `has_register` accepts.
   void write(u64 offset, u32 value);
   u64 read(u64 offset);  // reads a register; must be called for all offsets that `counts` accepts
   bool counts(u64 offset) const {

@@ -1,4 +1,4 @@
-// Results of the image. The test reads them from the emulator's memory, at the address of the symbol `outcome`.
+// Results of the image. The test reads them from the emulator's memory, at the address of the symbol "outcome".
 #pragma once
 #include "common/types.h"
 

@@ -38,9 +38,10 @@ constexpr Population kActivePeopleWithExtremeRates = [] {
 enum class LearnedOutputs : u8 { kSteps, kHeartRateAndSteps, kHeartRateAndConfidence };
 
 struct Stage {
-  u32 steps, seconds;                   // seconds that each person is watched
-  float speed;                          // learning rate at the beginning
-  float first_hardness, last_hardness;  // see simulate(); the last one is reached after a third of the stage
+  u32 steps, seconds;  // seconds that each person is watched
+  float speed;         // learning rate at the beginning
+  // See simulate_wearers(). The last one is reached after a third of the stage.
+  float first_hardness, last_hardness;
   LearnedOutputs learned_outputs = LearnedOutputs::kHeartRateAndSteps;
   Population people = {};
   u32 last_step = steps;  // a stage may end before its learning rate has fallen

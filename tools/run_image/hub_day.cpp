@@ -41,7 +41,7 @@ double tilt(const soc::Quaternion& orientation) {
   return std::acos(rotate(orientation, {0, 0, 1}).z) * 180 / std::numbers::pi;
 }
 
-// The latest report of each kind since the previous call of take().
+// The latest report of each kind since the previous call of read().
 struct LatestReports {
   std::string activity, steps, floors, tilt, gestures;
   std::vector<std::string> log;

@@ -1,9 +1,9 @@
 // Determines the abilities of a display, from its own description to the lists that the host selects from:
 //
-//   enumerateElements  reads the description and adds an element for each ability
-//   visitElements      sorts the elements by kind
-//   processElements    ranks the timings by their similarity to the preferred one
-//   validateElements   keeps the combinations that the link supports
+//   enumerateElements                reads the description and adds an element for each ability
+//   visitElements                    sorts the elements by kind
+//   processElements                  ranks the timings by their similarity to the preferred one
+//   validateElements                 keeps the combinations that the link supports
 //   copyFilteredVideoTimingElements  removes redundant timings and combines the lists
 //
 // Everything is protected by the gate of the service.

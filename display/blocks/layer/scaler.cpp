@@ -18,8 +18,8 @@ constexpr u32 scaling_ratio(u32 from, u32 to) {
   return to ? static_cast<u32>(((u64{from} << (FilterBank::kFractionBits + 1)) / to + 1) / 2) : 0;
 }
 
-// The factor that converts alpha from the extended range of the colours (see `Work::expands_alpha`) to the usual range:
-// 341 / 170, in units of 1 / ScalerFilter::kFixedPointOne
+// The factor that converts alpha from the extended range of the colours (see Settings::expands_alpha) to the usual
+// range: 341 / 170, in units of 1 / ScalerFilter::kFixedPointOne
 constexpr s32 kAlphaExpansionFactor = 8216;
 // Returns the weight for alpha: `weight` multiplied by `kAlphaExpansionFactor`. For the first tap, the hardware expects
 // -`kAlphaExpansionFactor` instead.

@@ -1,6 +1,6 @@
-// Power of the amplifier chip's parts. Both channels share the chip's common block (`top`), the serial port, the boost
-// converter and its bypass. Each part is on while it has users. If switching a part off fails, the attempt is repeated
-// until it succeeds.
+// Power of the amplifier chip's parts. Both channels share the common circuits, the serial port, the boost converter
+// and its bypass. Each part is on while it has users. If switching a part off fails, the attempt is repeated until it
+// succeeds.
 #pragma once
 #include "hub/audio/amplifier/calibration.h"
 #include "hub/audio/drivers/use_count.h"
@@ -28,8 +28,8 @@ class AmplifierPower {
   IoStatus enable_amp_hw(u32 channels, bool on);
   IoStatus get_amp_hw_ready(u32 channels);  // waits until the channels can play
   IoStatus turn_off_all();                  // switches all parts off, even if they have users
-  // Switches `top` off and on, because the chip runs its stored register sequence only when `top` is switched on. Has
-  // no effect while a channel plays.
+  // Switches the common circuits off and on, because only then does the chip run its stored register sequence. Has no
+  // effect while a channel plays.
   IoStatus restart_common_circuits();
   IoStatus enable_shared_circuits(
       bool on);  // switches all shared parts; switching them off and on clears a fault

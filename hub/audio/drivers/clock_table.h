@@ -26,7 +26,7 @@ enum class ClockBlockId : u8 {
   sns2,
   ref0,
   ref1,
-  // Selectors (`pre`), dividers (`dvn`), and second dividers (`dvm`)
+  // Selectors (pre), dividers (dvn), and second dividers (dvm)
   pre0,
   pre1,
   dvn0,

@@ -19,7 +19,7 @@ enum ExposureProperty : u32 {
   kSentLevelBatchReportCount,
   kUnreadLevelCount,  // number of levels that the host has not read yet
   kLevelRecordSize,
-  // ExposureConfiguration. Refused with `busy` during a measurement, which the host must stop first.
+  // ExposureConfiguration. Refused with IoStatus::busy during a measurement, which the host must stop first.
   kExposureConfiguration,
   kLevels,  // number of levels, a zero, then the levels; reading removes them
   kLastLevel,

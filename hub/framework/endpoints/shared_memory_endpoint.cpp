@@ -30,7 +30,7 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointRingSizes& sizes) {
 //   kKeepForHost                written                       stored for the history, if there is one
 //   kWriteNow                   written                       written
 //   kWriteNow | kKeepForHost    written                       written, to the history if there is one
-//   kReportIsAnswerFlag                     written                       written
+//   kReportIsAnswerFlag         written                       written
 //
 // As long as stored reports do not fit into the ring, urgent reports (`is_urgent`) are stored behind them, and other
 // reports are refused.

@@ -1,6 +1,6 @@
 // A log record without its text: the offset of the text, and the arguments.
 //
-//   _ksq_os_log_write(&coalescer, 5, text, log_arguments("accel", 7u).bytes());
+//   _ksq_os_log_write(&coalescer, 5, text, LogArguments("accel", 7u).bytes());
 #pragma once
 #include <array>
 #include <cstring>

@@ -7,7 +7,7 @@ class PersistentLog {
  public:
   void set_memory(std::span<std::byte> memory);  // `memory` belongs to the host
 
-  // Writes entries with a sufficient level. Returns `full` if the host has to read first.
+  // Writes entries with a sufficient level. Returns KSQ_ST_FULL if the host has to read first.
   KSQ_status write(const LogCoalescer& from, const LogCoalescer::EntryRange& entries);
 
   bool has_unannounced_entries() const { return write_ != announced_; }

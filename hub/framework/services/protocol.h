@@ -8,16 +8,16 @@
 // loads the image again, even while the image sleeps.
 //
 // When all links are open, each service announces itself on its link with a ServiceDescriptor. Some links have several
-// services, others have none. The `interface` of the ring record that contains the descriptor identifies the service in
-// all later records of this link. It can differ from ServiceDescriptor::id.
+// services, others have none. The interface number of the ring record that contains the descriptor identifies the
+// service in all later records of this link. It can differ from ServiceDescriptor::id.
 //
-// The service answers each command with a response that has the command's `sequence`, and begins with an IoStatus. Only
+// The service answers each command with a response that has the command's number, and begins with an IoStatus. Only
 // successful answers contain data, except that a command with CommandBuffers always gets a BufferAnswer. The usual
-// refusals are `unsupported` for unknown commands and properties, and `bad_argument` for data of a wrong size. Answers
-// have no time limit, and need not be in the order of the commands.
+// refusals are IoStatus::unsupported for unknown commands and properties, and IoStatus::bad_argument for data of a
+// wrong size. Answers have no time limit, and need not be in the order of the commands.
 //
-// Times are in microseconds, unless stated otherwise: the counter that all processors share, divided by 24. The `time`
-// in the packet header of a sample is that of the measurement, except for temperatures (hub/sensors/samples.h).
+// Times are in microseconds, unless stated otherwise: the counter that all processors share, divided by 24. The time in
+// the packet header of a sample is that of the measurement, except for temperatures (hub/sensors/samples.h).
 //
 // Before the host sleeps, it stops its links (kLinkStop). The services keep all settings and continue, but most reports
 // are lost. Reports that should wake the host are stored, and kLinkNotifyClient notifies the host of the first one; its
@@ -33,7 +33,7 @@
 
 constexpr u32 kMaxAnswerSize = 228;  // largest answer that fits into a packet
 
-enum ServiceCommand : u32 {  // `type` in the packet header of a command; other codes are specific to a service
+enum ServiceCommand : u32 {  // the type in the packet header of a command; other codes are specific to a service
   kGetReportDescriptor = 1,
   kSetProperty = 4,  // payload: u32 key, data
   kGetReport = 6,

@@ -48,7 +48,8 @@ enum BasebandProperty : u32 {
 enum BasebandServiceCommand : u32 {
   kProbeBaseband = 0,  // payload: data for a kBasebandProbe
   kBasebandNoOperation = 29,
-  // Payload: u8 type of the frame, data. Only two packets can wait to be sent; further ones are refused with `busy`.
+  // Payload: u8 type of the frame, data. Only two packets can wait to be sent; further ones are refused with
+  // IoStatus::busy.
   kSendToBaseband = 32,
   kGetProbeAnswer = 33,  // returns up to 16 bytes of the last kBasebandProbeAnswer, once
 };

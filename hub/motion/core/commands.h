@@ -157,7 +157,7 @@ struct [[gnu::packed]] ActivitySession {
 struct [[gnu::packed]] UserProfile {
   static constexpr u8 kCommandCode = 16;
   u8 code = kCommandCode;
-  // The fields named `reserved` have no effect; they are only reported back to the host.
+  // The reserved fields have no effect; they are only reported back to the host.
   u8 reserved1, reserved2, in_wheelchair, reserved3[2];
   u8 unused[2];
   float height;  // in metres

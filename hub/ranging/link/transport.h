@@ -65,7 +65,7 @@ enum RadioReport : u16 {
   kRadioAnswer = 229,         // a message; in reports to the host, u8 endpoint and u8 length precede it
   kRadioNotification = 230,   // an event, in the same format as kRadioAnswer
   kRadioNonce = 231,          // u8: always 1; the radio has generated a nonce
-  kRadioError = 232,          // contains RadioErrorRecord
+  kRadioError = 232,          // u8: a RadioPacketError, u8 length, u64 value, and the packet
   kRadioPacketCopy = 233,     // u8 direction, u8 route, u8 length, and the packet
   kRadioClientChanged = 234,  // contains RadioClientStatus
 };

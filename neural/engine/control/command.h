@@ -1,9 +1,9 @@
 // Describes a command of the host, as a row in its receiver's table:
 //
 //   constexpr Command kCommands[] = {
-//       command<&Oven::get_heat>(OVEN_HEAT),              // Heat get_heat(): returns the reply
-//       command<&Oven::set_heat>(OVEN_SET, kExactLength),  // void set_heat(const Heat&): only reads the record
-//       command<&Oven::swap_heat>(OVEN_SWAP),              // Acknowledgement swap_heat(Heat&): changes the record, which is the reply
+//       command<&Oven::get_heat>(OVEN_HEAT),               // returns the reply: Heat get_heat();
+//       command<&Oven::set_heat>(OVEN_SET, kExactLength),  // only reads the record: void set_heat(const Heat&);
+//       command<&Oven::swap_heat>(OVEN_SWAP),              // changes the record: Acknowledgement swap_heat(Heat&);
 //   };
 //
 // Handlers get a private copy of the record that follows the command's header.

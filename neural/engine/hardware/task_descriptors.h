@@ -14,8 +14,8 @@ struct QTXRegs_t {
 // Reads the header of a descriptor of `size` bytes. Returns false if the header does not fit.
 bool read_header(const void* text, u64 size, qtx_TD_HEADER_t& header);
 
-// Calls `visit(register, at)` for each register that a descriptor sets. `register` is the register's index in
-// QTXRegs_t, `at` the offset of its value in the descriptor.
+// Calls `visit(index, at)` for each register that a descriptor sets. `index` is the register's index in QTXRegs_t, `at`
+// the offset of its value in the descriptor.
 template <typename ReadWord, typename Visitor>
 void for_each_register_position(ReadWord word_at, u64 size, const qtx_TD_HEADER_t& header, Visitor visit) {
   for (u64 at = header.size(); at + sizeof(u32) <= size;) {
@@ -26,7 +26,7 @@ void for_each_register_position(ReadWord word_at, u64 size, const qtx_TD_HEADER_
   }
 }
 
-// Calls `visit(register, value)` for each register that a descriptor sets.
+// Calls `visit(index, value)` for each register that a descriptor sets.
 template <typename Visitor>
 void for_each_register(const void* text, u64 size, const qtx_TD_HEADER_t& header, Visitor visit) {
   const auto word_at = [words = static_cast<const u8*>(text)](u64 at) {

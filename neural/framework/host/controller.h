@@ -46,7 +46,7 @@ class CController : public CObject, SignalledTask {
   // Handles a command. `buffer` contains the command and has room for the reply; it is null if the command's address
   // and length are not within the host's memory. `reply` is initially the size of this room, and receives the length of
   // the reply. If the function sets `reply` to 0 or does not return 0, it must send the reply later with `Post`.
-  virtual int CmdProcessor(const Message&, const HostMemory&, u64& /*reply*/) { return 0; }
+  virtual int CmdProcessor(const Message&, const HostMemory& /*buffer*/, u64& /*reply*/) { return 0; }
   virtual void CmdProcessed() {}  // called when the buffer is no longer used
   virtual int SignalProcessor(_ksq_semaphore*) { return 0; }
 

@@ -31,8 +31,8 @@ struct Pages {
     if (size && offset < sys_shared_size && size <= sys_shared_size - offset)
       users = {&page_users[offset / kPageSize], KSQ_mmu_pages_for_size(address % kPageSize + size)};
   }
-  // Returns whether every page has at most `most` users and contains no memory lent to the firmware: with the flag
-  // kProvidedByHostFlag, the value of a page always exceeds `most`.
+  // Returns whether every page has at most `max_users` users and contains no memory lent to the firmware: with the flag
+  // kProvidedByHostFlag, the value of a page always exceeds `max_users`.
   bool are_shared_by_at_most(u16 max_users) const {
     return !users.empty() && std::ranges::all_of(users, [max_users](u16 now) { return now <= max_users; });
   }

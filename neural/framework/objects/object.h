@@ -38,8 +38,8 @@ class CObjectTree : public CDebugBase {
 
   constexpr CObjectTree() = default;
   CObjectTree(CObject* object, CObjectTree* parent);
-  // Deletes the remaining children, which were created with `new`. Children that are members of this object have been
-  // destroyed before, and have then left the tree.
+  // Deletes the remaining children, which were created with operator new. Children that are members of this object have
+  // been destroyed before, and have then left the tree.
   ~CObjectTree() override;
 
   CObject* object() const { return object_; }  // null for the root

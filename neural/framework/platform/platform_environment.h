@@ -80,7 +80,7 @@ class CPlatformEnvironment : public CObject {
     KernelInitializer();
   } kernel_;
   CMMU mmu_;
-  struct HeapInitializer {  // from here on, `new` uses this heap
+  struct HeapInitializer {  // from here on, operator new uses this heap
     HeapInitializer();
   } heap_;
   CLoggerInterProcessor logger_;

@@ -29,7 +29,7 @@ void CDebugAgent::on_signal(_ksq_semaphore*) {
   }
 }
 
-// The record is unmapped when this function returns. Only then does signalled() send the answer, after which the host
+// The record is unmapped when this function returns. Only then does on_signal() send the answer, after which the host
 // may use the memory for anything.
 void CDebugAgent::handle_request(Message& message) {
   const HostMemory memory(message.address, message.length);

@@ -5,7 +5,7 @@
 //     Miller() { spawn("miller", 20, 100, {grain_}); }
 //     ~Miller() override { end(); }  // first, since the task still uses the object
 //    private:
-//     void signalled(_ksq_semaphore* grain) override;
+//     void on_signal(_ksq_semaphore* grain) override;
 //   };
 #pragma once
 #include <memory>

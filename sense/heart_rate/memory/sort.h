@@ -5,7 +5,7 @@
 
 #include "common/types.h"
 
-// `le(a, b)` returns whether `a` may precede `b`.
+// `le` returns whether its first argument may precede the second one.
 template <typename T, typename Order>
 void sort_recursive_f32(std::span<T> s, Order le) {
   while (s.size() > 2) {

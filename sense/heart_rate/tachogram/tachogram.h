@@ -133,6 +133,6 @@ class Tachogram {
       u32 index;
       float value, weight;
     } peaks[kMaxPeaks];
-  } log_;  // the latest record for TachogramCallbacks::log; too large for the stack
+  } log_;  // the latest record for TachogramCallbacks::on_log; too large for the stack
 #pragma pack(pop)
 };

@@ -28,8 +28,8 @@ static_assert(sizeof(MervaStatistics) == 36);
 
 void merva_increment_counter(MervaCounter counter);
 
-// How often the detection of turns has changed from waiting to collecting the crown's steps (`entries`), and back
-// (`returns`).
+// How often the detection of turns has changed from waiting to collecting the crown's steps (`starts`), and back
+// (`ends`).
 extern struct MervaDetectionCounts { u16 starts, ends; } merva_detection_counts;
 
 void merva_counters_clear();

@@ -122,7 +122,7 @@ TouchPosition clamp_to_glass(const TouchGrid& grid, TouchPosition position);
 // Decides whether the contacts of a frame have to be reported.
 class ContactReportFilter {
  public:
-  // `wanted` contains the reasons that the host has enabled: contacts, changed flags, or every frame.
+  // `enabled_reasons` is the host's setting TouchSettings::changes.
   bool should_send(u16 flags, bool has_contacts, u8 enabled_reasons);
   // Call after an attempt to send a report. If the link to the host had no room for it, the next frame is reported in
   // any case.

@@ -1,5 +1,5 @@
-// The functions that differ between the two kinds of glass. An image contains one of the folders `raw` and `clean`,
-// which define them.
+// The functions that differ between the two kinds of glass. An image contains one of the folders sense/touch/raw and
+// sense/touch/clean, which define them.
 #pragma once
 #include "common/saturating.h"
 #include "kernel/scheduler/lock.h"

@@ -42,7 +42,8 @@ struct TouchSettings {
   // values).
   u8 remap = 0;
   u8 processing = 3;  // see ProcessingOptions
-  u8 changes = 8;     // a bit for each reason to send a report; see ReportGate
+  // Reasons to send a report. Bit 0: there are contacts; bit 3: something has changed; bit 4: every frame.
+  u8 changes = 8;
   PositionOverride position;
 };
 enum FrameForwarding : u8 { kImages = 1, kContacts = 2, kRawFrames = 0x20 };

@@ -216,9 +216,9 @@ static void wait() {
   report_exit(CoreExitKind::wait);
 }
 
-// Core::replace_unsupported_instructions() has replaced `wfi` instructions by secure-monitor calls, because the
-// emulator does not trap `wfi` while an interrupt is pending. It has also replaced reads of the auxiliary
-// identification register, because the emulator counts too much time for them.
+// Core::replace_unsupported_instructions() has replaced WFI instructions by secure-monitor calls, because the emulator
+// does not trap WFI while an interrupt is pending. It has also replaced reads of the auxiliary identification register,
+// because the emulator counts too much time for them.
 static void handle_monitor_call(u64 syndrome) {
   constexpr u64 kIdentification = encode_system_instruction(3, 1, 0, 0, 7) | 1;  // a read
   if (syndrome & kWaitCallNumber) {

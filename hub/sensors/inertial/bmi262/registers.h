@@ -29,8 +29,8 @@ enum Revision : u8 {
   kDoubledRangesInRevision49 = 49
 };
 
-// If both `header` and `mark` of a FIFO entry have this value, the entry is only padding. If only `mark` has it, the
-// entry is counted as invalid.
+// If both RawFifoEntry::header and RawFifoEntry::mark have this value, the entry is only padding. If only the mark has
+// it, the entry is counted as invalid.
 constexpr u8 kPaddingMarker = 0x7F;
 
 }  // namespace bmi262

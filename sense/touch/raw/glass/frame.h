@@ -41,7 +41,7 @@ struct RawImageHeader {
   u8 count;  // number of s16 values after the header
 };
 
-// Each frame contains two measurements of the glass: `signal` shows how strongly it is touched, `reference` where. Some
+// Each frame contains two measurements of the glass: kSignal shows how strongly it is touched, kReference where. Some
 // frames contain a second pair.
 enum RawImageIndex : u8 {
   kReference,

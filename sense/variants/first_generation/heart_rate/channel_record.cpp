@@ -3,7 +3,7 @@
 #include "sense/heart_rate/algorithms/frames.h"
 
 namespace {
-// Calls `use` for the channels' samples in order, up to the first sample that the frame lacks.
+// Calls `function` for the channels' samples in order, up to the first sample that the frame lacks.
 template <typename Function>
 void for_each_sample(const AlgorithmInput& input, std::span<const ChannelSampleCodes> channels,
                      Function function) {

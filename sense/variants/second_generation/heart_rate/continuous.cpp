@@ -18,8 +18,8 @@ DrosselFilterTables drossel_tables;
 u16 drossel_filter_table_use_counts[DrosselBeats::kFilterTableCount];
 
 namespace {
-// Measurement 2 with the first and with the second half of the photodiodes. A code is 2 * measurement + half, where
-// `half` is 0 or 1.
+// Measurement 2 with the first and with the second half of the photodiodes. The code of a sample is 2 * measurement,
+// plus 1 for the second half.
 constexpr ChannelSampleCodes kDrosselChannelCodes[] = {{4}, {5}};
 
 AlgorithmRun run(kOutcomeContinuousMeasurement, true);
