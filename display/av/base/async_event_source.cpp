@@ -78,7 +78,9 @@ bool PYXAVAsyncEventSource::wait_for_action() {
 }
 
 void PYXAVAsyncEventSource::disable() {
+  {
+    const LockGuard lock(lock_);
+    ++cancellers_;  // before cancel(), so that other threads cannot request the action again when it returns
+  }
   cancel();
-  const LockGuard lock(lock_);
-  ++cancellers_;
 }
