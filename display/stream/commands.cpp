@@ -200,8 +200,11 @@ void GXVVelkoRegStmAPIODMA::write_inline(u64 address, std::span<const u32> value
 void GXVVelkoRegStmAPIODMA::check_space_for_values(u32 count) const {
   const u32 words = static_cast<u32>(values_.as<u32>().size());
   if (count > words) KSQ_abort("APIODMA: Write block request too large for RegVals\n");
-  const u32 space = state_.value_get > state_.value_put ? state_.value_get - state_.value_put
-                                                        : words - state_.value_put + state_.value_get;
+  // If `value_get` and `value_put` are equal, the ring is full if there is a command, and empty otherwise.
+  const bool has_values = state_.is_open || (!pinned_ && active_command_count());
+  const bool is_behind =
+      state_.value_get > state_.value_put || (state_.value_get == state_.value_put && has_values);
+  const u32 space = state_.value_get - state_.value_put + (is_behind ? 0 : words);
   if (count > space)
     KSQ_abort("APIODMA: RegVal buffer full regValGet %d regValPut %d count %d buf_end %d\n", state_.value_get,
               state_.value_put, count, words);

@@ -29,7 +29,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   static constexpr u32 kMinWordCount = 2048;
   struct Setup {
     u32 words = 8192;
-    bool is_generic = false;
+    bool is_generic = false;  // no image uses generic streams
     // Whether a command that reaches the end of the ring continues at the start of the ring. Otherwise it ends there,
     // and the remaining writes form another command.
     bool has_contiguous_commands = false;

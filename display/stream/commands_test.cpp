@@ -12,6 +12,7 @@
 #include "kernel/native/chip.h"
 #include "kernel/native/processor.h"
 #include "kernel/native/registers.h"
+#include "kernel/native/stopped.h"
 #include "soc/storage.h"
 
 namespace {
@@ -47,6 +48,14 @@ class Executor : public soc::RegisterStorage {
     };
     while (left) {
       const u32 header = take();
+      if ((header & 7) == 7) {
+        const u32 second = take(), third = take(), source = header >> 24 | second << 8;
+        constexpr u32 kAlignment = 0x4000;
+        const auto values = native_io_memory(source & -kAlignment).subspan(source % kAlignment, take());
+        for (u32 i = 0; i < values.size(); i += 4)
+          std::memcpy(&written[(second >> 28 | third << 4) + i], &values[i], sizeof(u32));
+        continue;
+      }
       if ((header & 3) == 3) {
         next = (take() - buffer) / 4;
         left = header >> 4 & 0x3F'FFFF;
@@ -108,6 +117,28 @@ INSTANTIATE_TEST_SUITE_P(, Commands,
                          testing::Values(Case{"split", 0, false}, Case{"moved", 0, true},
                                          Case{"linked", 0x4'0000, true}, Case{"split_too", 0x4'0000, false}),
                          [](const auto& info) { return std::string(info.param.name); });
+
+TEST(GenericCommands, DoNotOverwriteValuesThatTheEngineHasNotRead) {
+  native_start_threads();
+  NativeChip chip;
+  Executor executor(0);
+  executor.engine = GXVPIODMAManager::create({.registers = {kRegisters, 0x200'0000, 1}});
+  constexpr u32 kCapacity = GXVVelkoRegStmAPIODMA::kMinWordCount;
+  const auto stream =
+      GXVVelkoRegStmAPIODMA::create(executor.engine, {.words = kCapacity, .is_generic = true});
+  executor.buffer = static_cast<u32>(stream->device_address());
+  std::map<u32, u32> expected;
+  // The second command wraps around and fills the ring.
+  for (const u32 count : {kCapacity / 2 + 1, kCapacity}) {
+    std::vector<u32> values(count);
+    for (u32 i = 0; i < count; ++i) expected[4 * i] = values[i] = count + i;
+    stream->write(0, values);
+    if (count == kCapacity) EXPECT_THROW(stream->write(0, std::array{0u}), Stopped);
+    stream->flush();
+    executor.engine->gate.runAction([&] { stream->flushWait_gated(); });
+    EXPECT_TRUE(executor.written == expected);
+  }
+}
 
 TEST(ReusableCommand, CanBeReplacedWithoutChangingQueuedCommands) {
   native_start_threads();
