@@ -23,8 +23,9 @@ void set_record_period(StepRecord& record, const StepTotals& totals) {
 StepRecord StepAccounting::accountSteps(QVRStepDetector& detector, u64 time) {
   const StepTotals totals = detector.consume_totals();
   plateau_.update(static_cast<float>(totals.new_steps), totals.new_seconds, totals.new_distance);
-  add_distance_of_steps(totals.new_steps, totals.new_seconds,
-                        totals.energy_class != 1 && totals.energy_class != 3);
+  add_distance_of_steps(
+      totals.new_steps, totals.new_seconds,
+      totals.energy_class != kFastVibration && totals.energy_class != kMixedVibrationOfRaisedArm);
 
   StepRecord record;
   record.totalSteps = totals.steps;

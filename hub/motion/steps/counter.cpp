@@ -186,14 +186,14 @@ u32 StepCounter::confirm_steps(float expected, bool has_missed_step) {
 u32 StepCounter::count_steps_in_swing(float expected, bool has_missed_step, u64 last) const {
   const float interval = since_step_;
   if (cadence_.candidate().quality >= 0.55f && expected != 0) {
-    const auto is_arm_swing_slow = [&](const QVRSpectralPeak& peak) {
+    const auto matches_interval = [&](const QVRSpectralPeak& peak) {
       return peak.quality > 0.55f && near(peak.frequency, 1 / interval, kWideFrequencyTolerance);
     };
     const SpectralPeaks& list = cadence_.axis_peaks();
     if (1.5f * expected < interval && interval <= 2.5f * expected)
       has_missed_step = true;
     else if (2.5f * expected < interval && interval < 3.5f * expected)
-      has_missed_step |= std::any_of(list.begin(), list.end(), is_arm_swing_slow);
+      has_missed_step |= std::any_of(list.begin(), list.end(), matches_interval);
   }
   const bool is_arm = cadence_.harmonicRatio() >= 0.3f && seconds(time_ - last) >= 0.65f * expected &&
                       cadence_.selected_axis_spectral_peak().frequency <= 1.15f * cadence_.lowLimit();

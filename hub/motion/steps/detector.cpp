@@ -25,7 +25,7 @@ void QVRStepDetector::processEpoch(u64 sample_period) {
   const u32 end = counter_.processSamples(sample_period);
   const u32 counted = static_cast<u32>(counter_.totalSteps() - before);
 
-  const u8 energy_class = classify_energy();
+  const EnergyClass energy_class = classify_energy();
   const bool is_false = false_steps_.evaluate(counted > 0, energy_class, profile_);
   if (is_false) {
     counter_.remove_steps(static_cast<s32>(counted));
@@ -43,7 +43,7 @@ void QVRStepDetector::processEpoch(u64 sample_period) {
 void QVRStepDetector::reset() {
   cadence_.reset();
   counter_.reset();
-  false_steps_.evaluate(false, 0, profile_);
+  false_steps_.evaluate(false, kNoVibration, profile_);
 }
 
 void QVRStepDetector::setWorkoutType(u8 type) {
@@ -71,19 +71,18 @@ void QVRStepDetector::setEpochLength() {
     quiet_.stop();
 }
 
-// Classifies vibrations of the arm that are not explained by steps; 0: no such vibration. A class must occur in two
-// consecutive epochs.
-u8 QVRStepDetector::classify_energy() {
+// Classifies vibrations of the arm that are not explained by steps. A class must occur in two consecutive epochs.
+EnergyClass QVRStepDetector::classify_energy() {
   constexpr float kRaised = -0.959931f;  // tilt of the arm in radians: 55 degrees below the horizontal
-  if (epochLength() != 128 && !totals_.epochs) return 0;
+  if (epochLength() != 128 && !totals_.epochs) return kNoVibration;
   const auto [low, high, ratio, pedalling] = energy_meter_.filteredEnergy();
-  u8 now = 0;
+  EnergyClass now = kNoVibration;
   if (low >= 0.01f && low <= 75 && pedalling <= 76.8f) {
     const bool shakes = high > 0.01f;
     if (shakes && ratio > 0.1f)
-      now = 1;
+      now = kFastVibration;
     else if (front_end_.arm_tilt() > kRaised)
-      now = shakes && ratio > 0.03f ? 3 : 2;
+      now = shakes && ratio > 0.03f ? kMixedVibrationOfRaisedArm : kSlowVibrationOfRaisedArm;
   }
   if (now == raw_energy_class_) energy_class_ = now;
   raw_energy_class_ = now;

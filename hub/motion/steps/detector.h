@@ -18,7 +18,8 @@ struct StepTotals {
   u64 first_step = 0, previous_start = 0;
   u8 stride_average = 0;  // in centimetres
   u8 epochs = 0;
-  u8 energy_class = 0, false_step_flags = 0, withdrawn = 0;
+  EnergyClass energy_class = kNoVibration;
+  u8 false_step_flags = 0, withdrawn = 0;
 };
 
 class QVRStepDetector {
@@ -54,7 +55,7 @@ class QVRStepDetector {
   void configure();
   void setEpochLength();
   void reset();
-  u8 classify_energy();
+  EnergyClass classify_energy();
   void measure_stride(u32 first, u32 samples);
   void add_epoch_to_totals();
   void update_workout_break_state(u32 steps);
@@ -68,7 +69,7 @@ class QVRStepDetector {
   StrideLength stride_;
   QVRFalseStepFilter false_steps_;
   QuietWindows quiet_;
-  u8 energy_class_ = 0, raw_energy_class_ = 0;
+  EnergyClass energy_class_ = kNoVibration, raw_energy_class_ = kNoVibration;
   u32 steps_this_epoch_ = 0;
   float epoch_distance_ = 0;
   StepTotals totals_;

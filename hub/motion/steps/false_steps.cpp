@@ -10,7 +10,7 @@ void QVRFalseStepFilter::set_false_step_warning(u8 level) {
   warning_countdown_ = kEpochs;
 }
 
-bool QVRFalseStepFilter::evaluate(bool hadSteps, u8 energyClass, const StepProfile& profile) {
+bool QVRFalseStepFilter::evaluate(bool hadSteps, EnergyClass energyClass, const StepProfile& profile) {
   constexpr float kDegreesPerRadian = 57.2958f,
                   kSwinging = 7225;  // `kSwinging` is the square of 85 degrees a second
   constexpr u32 kEnoughTurns = 96, kOften = 8;
@@ -37,5 +37,5 @@ bool QVRFalseStepFilter::evaluate(bool hadSteps, u8 energyClass, const StepProfi
 
   if (profile.is_workout()) return profile.expects_false_steps(energyClass);
   return (still_tilted_ && was_still_tilted && !is_often_stepping && !profile.alternateProfile()) ||
-         (warning_level_ >= 2 && energyClass);
+         (warning_level_ >= 2 && energyClass != kNoVibration);
 }

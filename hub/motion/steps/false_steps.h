@@ -9,7 +9,7 @@ class QVRFalseStepFilter {
   explicit QVRFalseStepFilter(const QVRMotionFrontEnd& front_end) : front_end_(front_end) {}
 
   // Evaluates an epoch. Returns whether its steps must be withdrawn.
-  bool evaluate(bool hadSteps, u8 energyClass, const StepProfile& profile);
+  bool evaluate(bool hadSteps, EnergyClass energyClass, const StepProfile& profile);
   void add_rotation_rate(float degrees_per_second, u64 time);  // rotation about the forearm
   void set_false_step_warning(u8 level);  // treats steps as doubtful for five minutes, on the host's request
 
