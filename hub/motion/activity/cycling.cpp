@@ -6,7 +6,7 @@ CyclingDetector::Result CyclingDetector::add(const ActivityFeatures& f) {
   const auto& band = f.band;
   const float probability = static_cast<float>(kTrainedActivityModel.cycling.probability(cycling_inputs(f)));
 
-  tilts_.push(f.tilt[0]);
+  tilts_.push(f.tilt_features[0]);
   probabilities_.push(probability);
   energy_.push(band[f.kBandAxisEnergy]);
   along_to_vertical_.push(band[f.kAlongForearmToVerticalRatio]);

@@ -10,7 +10,7 @@ constexpr CyclingInputs cycling_inputs(const ActivityFeatures& f) {
           f.magnetic.energy,
           f.band[f.kPedallingEnergy],
           f.band[f.kHighBandEnergy],
-          f.tilt[3],
+          f.tilt_features[3],
           f.band[f.kForearmEnergy],
           f.band[f.kBandMedianCrossings],
           f.band[f.kVerticalPercentile90],

@@ -69,7 +69,7 @@ ActivityFeatures QVRActivityFeatureExtractor::compute() {
 
   const VerticalMovement vertical(front_end_.axes100());
   compute_band_features(vertical, out);
-  QVR_tilt_features(front_end_, vertical.up, vertical.along, vertical.spectrum, out.tilt);
+  QVR_tilt_features(front_end_, vertical.up, vertical.along, vertical.spectrum, out.tilt_features);
 
   const auto energy = band_meter_.filteredEnergy();
   out.band[out.kLowBandEnergy] = energy.low;

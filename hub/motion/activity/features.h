@@ -49,8 +49,8 @@ struct ActivityFeatures {
   } magnetic;
 
   // The tilt of the forearm, then the energies of four frequency bands of the acceleration. The last three are
-  // multiplied by a component of the direction of gravity, so that they depend on how the watch is held.
-  std::array<float, 5> tilt;
+  // multiplied by a component of the direction of gravity, so that they also depend on the tilt.
+  std::array<float, 5> tilt_features;
 };
 
 // Movement in an epoch, from the samples at 50 Hz. `vertical_deviation` and `percentile90` describe the movement along

@@ -37,7 +37,7 @@ class JoltFinder {
   ImpactHistory& impacts_;
   QVRRingBuffer<AccelerometerSample, 500> history_;
   QVRRingBuffer<Vector3, 20> newest_;
-  ActivePeriodLog rest_;
+  RestLog rest_;
   ImpactPeakFinder peaks_;
   Candidate candidate_;
 };

@@ -1,6 +1,6 @@
 #include "hub/motion/fall/rest_log.h"
 
-void ActivePeriodLog::add(Vector3 acceleration, u64 time, float min_jerk) {
+void RestLog::add(Vector3 acceleration, u64 time, float min_jerk) {
   constexpr u32 kSamples = 1500;
   samples_.push(acceleration);
   if (!samples_.is_full()) return;
@@ -9,24 +9,24 @@ void ActivePeriodLog::add(Vector3 acceleration, u64 time, float min_jerk) {
   const bool is_along = (x >= -0.9916f && x <= -0.954f) || (x >= 0.959f && x <= 0.9937f);
   if (0.5f * maxAbsComponent(jerk) > min_jerk || !is_along) {
     until_rest_ = kSamples;
-    set(true, time);
+    set_active(true, time);
   } else if (until_rest_) {
     --until_rest_;
   } else {
-    set(false, time);
+    set_active(false, time);
   }
 }
 
-void ActivePeriodLog::set(bool is_active, u64 time) {
-  if (!stretches_.count()) stretches_.push({0, kNoEnd, true});
+void RestLog::set_active(bool is_active, u64 time) {
+  if (!periods_.count()) periods_.push({0, kNoEnd, true});
   if (is_active == is_active_) return;
   is_active_ = is_active;
-  stretches_.at(stretches_.count() - 1).end = time;
-  stretches_.push({time, kNoEnd, is_active});
+  periods_.at(periods_.count() - 1).end = time;
+  periods_.push({time, kNoEnd, is_active});
 }
 
-bool ActivePeriodLog::was_active(u64 from, u64 to) const {
-  for (u32 i = 0; i < stretches_.count(); ++i)
-    if (stretches_.at(i).start <= from && stretches_.at(i).end >= to) return stretches_.at(i).is_active;
+bool RestLog::was_active(u64 from, u64 to) const {
+  for (u32 i = 0; i < periods_.count(); ++i)
+    if (periods_.at(i).start <= from && periods_.at(i).end >= to) return periods_.at(i).is_active;
   return true;
 }

@@ -22,7 +22,8 @@ void copy_to_array(Vector3 v, float (&to)[3]) {
 
 void TesselAxisEstimator::start() {
   constexpr float kTimeConstant = 0.31830987f, kInterval = 0.005f;
-  for (auto* const filter : {&own_acceleration_, &acceleration_, &rotation_, &turning_, &down_})
+  for (auto* const filter :
+       {&device_acceleration_, &reference_acceleration_, &rotation_rate_, &angular_acceleration_, &down_})
     filter->configure(kTimeConstant, kInterval);
 }
 
@@ -65,17 +66,17 @@ std::optional<TesselAxisRecord> TesselAxisEstimator::add(const DeviceMotionSampl
 
 void TesselAxisEstimator::filter(const DeviceMotionSample& motion, Vector3 rate, float seconds) {
   const QVRMatrix3 to_reference = quatToMatrix(motion.attitude, -1);
-  own_acceleration_.update(motion.user_acceleration);
-  acceleration_.update(to_reference * motion.user_acceleration);
-  rotation_.update(to_reference * rate);
-  turning_.update(to_reference * ((rate - last_rate_) / seconds));
+  device_acceleration_.update(motion.user_acceleration);
+  reference_acceleration_.update(to_reference * motion.user_acceleration);
+  rotation_rate_.update(to_reference * rate);
+  angular_acceleration_.update(to_reference * ((rate - last_rate_) / seconds));
   down_.update(quatDownAxis(motion.attitude));
   ++samples_;
 }
 
 void TesselAxisEstimator::step(u64 time) {
   if (yaw_.is_full()) update_estimates(time);
-  yaw_.push(rotation_.state().z);
+  yaw_.push(rotation_rate_.state().z);
   store_movement();
 }
 
@@ -139,12 +140,12 @@ void TesselAxisEstimator::reset() {
 }
 
 void TesselAxisEstimator::store_movement() {
-  const Vector3 pushed = acceleration_.state(), turned = rotation_.state();
-  const float yaw = turned.z, turning = turning_.state().z;
+  const Vector3 pushed = reference_acceleration_.state(), turned = rotation_rate_.state();
+  const float yaw = turned.z, turning = angular_acceleration_.state().z;
   const bool is_vigorous = yaw * yaw >= 3600 || horizontal_magnitude_squared(turned) >= 625 ||
                            pushed.z * pushed.z >= 0.0625f || horizontal_magnitude_squared(pushed) >= 1.44f;
-  movements_.push(
-      {down_.state(), own_acceleration_.state(), horizontal_magnitude_squared(pushed) >= 0.01f, is_vigorous});
+  movements_.push({down_.state(), device_acceleration_.state(), horizontal_magnitude_squared(pushed) >= 0.01f,
+                   is_vigorous});
   steady_run_ = yaw * yaw <= 1 && turning * turning <= 100 ? steady_run_ + 1 : 0;
 }
 

@@ -41,8 +41,9 @@ class TesselAxisEstimator {
   void reset();
   TesselAxisRecord make_record(u64 time) const;
 
-  // Filtered movement: `own_acceleration_` is in the device's frame, the others are in the reference frame.
-  QVRLowPassFilter3 own_acceleration_, acceleration_, rotation_, turning_, down_;
+  // Filtered movement: `device_acceleration_` is in the device's frame, the others are in the reference frame.
+  QVRLowPassFilter3 device_acceleration_, reference_acceleration_, rotation_rate_, angular_acceleration_,
+      down_;
   u64 last_time_ = 0;
   Vector3 last_rate_;  // last rotation rate in degrees a second
   u32 samples_ = 0;
