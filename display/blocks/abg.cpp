@@ -9,8 +9,8 @@ bool UPBlock_ABG::did_boot() {
   if (pipe.is_bypassed || pipe.is_headless) return true;
   tables_ = std::make_unique<SavedTables>();
   tables_->control = stream.read<Control>().word;
-  stream.read(kSmallTableRegister, tables_->small);
-  stream.read(kLargeTableRegister, tables_->large);
+  stream.read(kSmallTableRegister, tables_->small_table);
+  stream.read(kLargeTableRegister, tables_->large_table);
   is_requested_.reset(true);
   return true;
 }
@@ -36,8 +36,8 @@ GXVStatus UPBlock_ABG::program_frame(const SwapRequest&, bool is_passthrough) {
   control.enabled = enables;
   stream.write(control);
   if (enables && std::exchange(needs_tables_, false)) {
-    stream.write(kSmallTableRegister, tables_->small);
-    stream.writeDirect(kLargeTableRegister, tables_->large);
+    stream.write(kSmallTableRegister, tables_->small_table);
+    stream.writeDirect(kLargeTableRegister, tables_->large_table);
   }
   return GXV_OK;
 }

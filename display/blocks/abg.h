@@ -26,8 +26,8 @@ class UPBlock_ABG final : public UPBlock {
   };
   struct SavedTables {
     u32 control;
-    std::array<u32, 108> small;
-    std::array<u32, 3072> large;
+    std::array<u32, 108> small_table;
+    std::array<u32, 3072> large_table;
   };
   bool is_available() const { return !pipe.is_bypassed && !pipe.is_headless && tables_; }
 

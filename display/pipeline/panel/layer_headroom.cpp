@@ -32,7 +32,7 @@ float LayerHeadroom::light_to_signal(float light) const {
 LayerHeadroom::HeadroomValues LayerHeadroom::compute_headroom_values(const Surface& surface,
                                                                      const Panel& panel) const {
   const float light = gain_ * surface.peak_to_white_ratio();
-  return {panel.white / light_to_signal(light), panel.nits / gain_};
+  return {panel.white_point_gain / light_to_signal(light), panel.nits / gain_};
 }
 
 void LayerHeadroom::program_swap(const SwapRequest& request, const Panel& panel) {
