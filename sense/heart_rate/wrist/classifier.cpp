@@ -19,13 +19,13 @@ void WearDetector::set_all_decisions(bool is_worn) {
 
 void WearDetector::change_settings(const WearDetectorSettings& settings) {
   threshold_ = settings.threshold;
-  percent_ = settings.percent;
+  min_percent_ = settings.min_percent;
   decision_ring_reset(settings.windows);
   state_ = kUnknown;
 }
 
 WearDetectorSettings WearDetector::settings() const {
-  return {static_cast<u8>(threshold_), percent_, static_cast<u8>(capacity_ / kScoresPerWindow)};
+  return {static_cast<u8>(threshold_), min_percent_, static_cast<u8>(capacity_ / kScoresPerWindow)};
 }
 
 WearDetector::State WearDetector::decision_ring_push(u8 score) {
@@ -35,7 +35,7 @@ WearDetector::State WearDetector::decision_ring_push(u8 score) {
   if (count_ < capacity_)
     state_ = kUnknown;
   else
-    state_ = bits_.count() * 100 >= capacity_ * percent_ ? kWorn : kNotWorn;
+    state_ = bits_.count() * 100 >= capacity_ * min_percent_ ? kWorn : kNotWorn;
   return state_;
 }
 

@@ -10,15 +10,17 @@
 #include "sense/heart_rate/results/wear_score.h"
 
 struct WearDetectorSettings {
-  u8 threshold, percent, windows;  // `windows`: number of windows with 24 scores each
+  u8 threshold;
+  u8 min_percent;  // the result is kWorn if at least this share of the scores exceeds the threshold
+  u8 windows;      // number of windows with 24 scores each
 };
 
 class WearDetector {
  public:
   enum State : u8 { kNotWorn, kWorn, kUnknown };
 
-  WearDetector(float threshold, u8 windows, u8 percent, bool first)
-      : threshold_(threshold), percent_(percent) {
+  WearDetector(float threshold, u8 windows, u8 min_percent, bool first)
+      : threshold_(threshold), min_percent_(min_percent) {
     decision_ring_reset(windows);
     set_all_decisions(first);
   }
@@ -33,7 +35,7 @@ class WearDetector {
   void decision_ring_reset(u8 windows);
 
   float threshold_;
-  u8 percent_;
+  u8 min_percent_;
   u32 capacity_, count_, next_;
   std::bitset<kMaxScoreCount> bits_;
   State state_ = kNotWorn;

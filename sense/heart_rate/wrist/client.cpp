@@ -171,18 +171,19 @@ IoStatus enable_wrist_motion_reports(const u8& on) {
 }
 
 IoStatus set_wear_detector_settings(const WearDetectorSettingsRecord& change) {
-  const auto& [rule, threshold, percent, windows] = change;
-  if (rule >= WristClassifier::kDetectorCount || !percent || percent > 100 || !windows || windows > 40)
+  const auto& [rule, threshold, min_percent, windows] = change;
+  if (rule >= WristClassifier::kDetectorCount || !min_percent || min_percent > 100 || !windows ||
+      windows > 40)
     return IoStatus::not_permitted;
-  classifier.detectors[rule].change_settings({threshold, percent, windows});
+  classifier.detectors[rule].change_settings({threshold, min_percent, windows});
   return IoStatus::ok;
 }
 
 WearDetectorList wear_detector_settings() {
   WearDetectorList result;
   for (u8 i = 0; i < WristClassifier::kDetectorCount; ++i) {
-    const auto [threshold, percent, windows] = classifier.detectors[i].settings();
-    result.detectors[i] = {i, threshold, percent, windows};
+    const auto [threshold, min_percent, windows] = classifier.detectors[i].settings();
+    result.detectors[i] = {i, threshold, min_percent, windows};
   }
   return result;
 }

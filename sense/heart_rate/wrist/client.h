@@ -19,7 +19,7 @@ IoStatus enable_wrist_motion_reports(const u8& on);
 IoStatus set_wear_detector_settings(const struct WearDetectorSettingsRecord& change);
 
 struct WearDetectorSettingsRecord {
-  u8 detector, threshold, percent, windows;
+  u8 detector, threshold, min_percent, windows;
 };
 struct WearDetectorList {
   WearDetectorSettingsRecord detectors[WristClassifier::kDetectorCount];

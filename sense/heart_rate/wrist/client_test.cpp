@@ -40,7 +40,7 @@ TEST(WristClient, SendsTheLatestWearStateWhenTheHostCanReceiveAgain) {
     return states;
   };
   wrist_settings.classifies = 1;
-  EXPECT_EQ(set_wear_detector_settings({.detector = 0, .threshold = 100, .percent = 50, .windows = 1}),
+  EXPECT_EQ(set_wear_detector_settings({.detector = 0, .threshold = 100, .min_percent = 50, .windows = 1}),
             IoStatus::ok);
   listen(1);
   EXPECT_EQ(first_rule(), std::vector<u8>{WearDetector::kUnknown});
@@ -64,7 +64,7 @@ TEST(WristClient, WearStateIsUnknownAfterARuleChange) {
   wrist_settings.classifies = 0;
   EXPECT_EQ(enable_wrist_motion_reports(1), IoStatus::ok);
   EXPECT_EQ(reported_state(), WearDetector::kNotWorn);
-  EXPECT_EQ(set_wear_detector_settings({.detector = 0, .threshold = 100, .percent = 50, .windows = 1}),
+  EXPECT_EQ(set_wear_detector_settings({.detector = 0, .threshold = 100, .min_percent = 50, .windows = 1}),
             IoStatus::ok);
   EXPECT_EQ(reported_state(), WearDetector::kUnknown);
 }

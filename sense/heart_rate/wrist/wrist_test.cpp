@@ -29,7 +29,7 @@ TEST(WristClassifier, DistinguishesAStillWristFromAMovingOne) {
 
 TEST(WearDetector, DecidesIfTheWatchIsWornOnlyAfterEnoughMeasurements) {
   WearDetector detector(100, 1, 50, false);
-  detector.change_settings({.threshold = 200, .percent = 50, .windows = 2});
+  detector.change_settings({.threshold = 200, .min_percent = 50, .windows = 2});
   for (u32 i = 0; i < 47; ++i)
     EXPECT_EQ(detector.decision_ring_push(i % 2 ? 201 : 200), WearDetector::kUnknown);
   EXPECT_EQ(detector.decision_ring_push(255), WearDetector::kWorn);

@@ -9,7 +9,7 @@ void ContactDetector::arm() {
   new (&now_) Detection();  // constructed in place, since a copy would be too large for the stack
   now_.is_armed = true;
   now_.checks_modulated = settings_.checks_modulated;
-  now_.uses_second = settings_.uses_second;
+  now_.uses_second_photodiode = settings_.uses_second_photodiode;
   is_tuning_requested = false;
 }
 
@@ -267,7 +267,7 @@ ContactCheckResult ContactDetector::evaluate_contact_monitoring(const ContactFra
 
 // While there is too much light for the first photodiode, the second one may still detect skin.
 void ContactDetector::fr_druv_check_b(const ContactFrame& frame, ContactCheckResult level) {
-  if (!now_.uses_second || frame.second_content != ContactFrame::kMeasured) {
+  if (!now_.uses_second_photodiode || frame.second_content != ContactFrame::kMeasured) {
     now_.second_reason = kNotMeasured;
     return;
   }

@@ -12,7 +12,7 @@ struct ContactSettings {  // set by the host
   u8 cycles = 0;
   u16 cycle_frames = 0;
   u8 first_photodiode = 0, second_photodiode = 0;
-  u8 checks_modulated = 0, uses_second = 0;
+  u8 checks_modulated = 0, uses_second_photodiode = 0;
   enum ForcedResult : u8 { kNoForcedResult, kForcedContact, kForcedNoContact };
   u8 forced_result = kNoForcedResult;  // replaces the result of one frame
 };
@@ -77,7 +77,7 @@ class ContactDetector {
   State final_state() const { return last_state_; }  // the state before the detection ended
   State state() const { return now_.state; }
   bool uses_second_photodiode() const {
-    return now_.uses_second;
+    return now_.uses_second_photodiode;
   }  // returns whether the second photodiode is also used
   const ContactFilter& filter() const { return now_.filter; }
 
@@ -119,7 +119,7 @@ class ContactDetector {
     u8 phase = 0;
     u8 postponed = 0;                      // the `phase` of frames that could not be compared with later ones
     ContactChecks::LightSettings drive{};  // of the latest frame
-    bool checks_modulated = false, uses_second = false;  // copied from `settings_` by arm()
+    bool checks_modulated = false, uses_second_photodiode = false;  // copied from `settings_` by arm()
     bool is_armed = false, requests_modulation = false, saw_settling = false, rechecks = false;
     u8 retries = 0, frames_before_settling = 0, frames_settling = 0;
     u16 cycle = 0, watched = 0;

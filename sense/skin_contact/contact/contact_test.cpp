@@ -149,7 +149,7 @@ TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
   detector.arm();
   monitor_contact(100);
   EXPECT_EQ(second_reason(), 10) << "not measured";
-  settings.uses_second = 1;
+  settings.uses_second_photodiode = 1;
   detector.arm();
   monitor_contact(100);
   daylight = 6'300'000;
@@ -179,7 +179,7 @@ TEST_F(Contact, ContinuesIfSunlightFollowsAnAdjustmentOfTheLed) {
 // Gain control dims the LED while the light is too bright. Then the sunlight fades.
 TEST_F(Contact, ContinuesIfGainControlDimsTheLedInSunlight) {
   for (const bool has_second : {false, true}) {
-    settings.uses_second = has_second;
+    settings.uses_second_photodiode = has_second;
     detector.arm();
     EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOnSkin});
     daylight = 6'300'000;
@@ -212,7 +212,7 @@ TEST_F(Contact, ContinuesAfterAnAdjustmentForWhichItDoesNotWait) {
 
 // Daylight reaches only the first photodiode, and has done so since the detection began.
 TEST_F(Contact, SecondPhotodiodeKeepsAContactThatBeginsInDaylight) {
-  settings.uses_second = 1;
+  settings.uses_second_photodiode = 1;
   daylight = 6'300'000;
   detector.arm();
   EXPECT_EQ(monitor_contact(200), Results{ContactDetector::kOnSkin});
@@ -221,7 +221,7 @@ TEST_F(Contact, SecondPhotodiodeKeepsAContactThatBeginsInDaylight) {
 // The light only varies because a lamp in the room flickers. If the first photodiode detects that, the host receives
 // the reason kLampFlicker. For the second photodiode, hosts expect kTooLittleVariation instead.
 TEST_F(Contact, SecondPhotodiodeReportsLedLightAsTooLittleVariation) {
-  settings.uses_second = 1;
+  settings.uses_second_photodiode = 1;
   detector.arm();
   monitor_contact(100);
   daylight = 6'300'000;
@@ -232,7 +232,7 @@ TEST_F(Contact, SecondPhotodiodeReportsLedLightAsTooLittleVariation) {
 }
 
 TEST_F(Contact, ReportsSaturationOfTheSecondPhotodiodeAfter12Frames) {
-  settings.uses_second = 1;
+  settings.uses_second_photodiode = 1;
   detector.arm();
   monitor_contact(100);
   daylight = 6'300'000;
@@ -276,7 +276,8 @@ TEST_F(Contact, AdjustsTheGainOnceBeforeReportingNoContact) {
 TEST_F(Contact, AdjustsTheGainOnceBeforeDaylightEndsIt) {
   detector.arm();
   monitor_contact(100);
-  daylight = 5'000'000;  // together with the LED's light, it exceeds the limit without saturating the photodiode
+  daylight =
+      5'000'000;  // together with the LED's light, it exceeds the limit without saturating the photodiode
   EXPECT_EQ(monitor_contact(30), Results{});
   EXPECT_EQ(tunings, 1u);
   EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOffSkin});

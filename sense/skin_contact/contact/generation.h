@@ -18,7 +18,7 @@ struct ContactHardwareTraits {
 };
 extern const ContactHardwareTraits kContactHardwareTraits;
 
-ContactFrame contact_extract_frame(const AlgorithmInput& input, bool uses_second);
+ContactFrame contact_extract_frame(const AlgorithmInput& input, bool uses_second_photodiode);
 void contact_enable_gain_control(bool on);
 void contact_enable_modulation(bool on);  // switches to modulated light
 

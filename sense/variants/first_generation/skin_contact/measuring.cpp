@@ -116,7 +116,7 @@ constinit const ContactHardwareTraits kContactHardwareTraits{
     .summary_interval = 900'000'000,
     .no_motion = {0x7FFF'0000, {0x7FFF, 0x7FFF'0000, 0x7FFF}}};
 
-ContactFrame contact_extract_frame(const AlgorithmInput& input, bool uses_second) {
+ContactFrame contact_extract_frame(const AlgorithmInput& input, bool uses_second_photodiode) {
   if (input.status() & kFrameStartsFerraneMode) {
     choose_photodiodes();
     light_check.fr_druv_light_minmax_reset();
@@ -124,7 +124,7 @@ ContactFrame contact_extract_frame(const AlgorithmInput& input, bool uses_second
   const auto [first, second] = photodiodes;
   PhotodiodeMeasurement a = measure_photodiode(input, first, kFirstPhotodiodeFailureMessages);
   if (input.status() & kFrameRestarted) a.content = ContactFrame::kSettingsChanged;
-  const PhotodiodeMeasurement b = uses_second
+  const PhotodiodeMeasurement b = uses_second_photodiode
                                       ? measure_photodiode(input, second, kSecondPhotodiodeFailureMessages)
                                       : PhotodiodeMeasurement();
   return {.content = a.content,

@@ -103,11 +103,13 @@ constinit const ContactHardwareTraits kContactHardwareTraits{
     .has_flicker_measurement = false,
     .summary_interval = 37'500'000,
     .no_motion = {0x7FFF'0000, {0x7FFF'0000, 0x7FFF'0000, 0x7FFF'0000}},
-    .settings = {.cycle_frames = 1, .first_photodiode = 1, .checks_modulated = 1, .uses_second = 1}};
+    .settings = {
+        .cycle_frames = 1, .first_photodiode = 1, .checks_modulated = 1, .uses_second_photodiode = 1}};
 
-ContactFrame contact_extract_frame(const AlgorithmInput& input, bool uses_second) {
+ContactFrame contact_extract_frame(const AlgorithmInput& input, bool uses_second_photodiode) {
   const OpticalSample* const first = find(input, kFirstPhotodiodeHalfFilter, false);
-  const OpticalSample* const second = uses_second ? find(input, kSecondPhotodiodeHalfFilter, false) : nullptr;
+  const OpticalSample* const second =
+      uses_second_photodiode ? find(input, kSecondPhotodiodeHalfFilter, false) : nullptr;
   ContactFrame frame{.content = content_of(first),
                      .gain_settles = !optical_mode_fault_free(input.context.gain_flags, kAgcContactClient),
                      .second_content = content_of(second)};
