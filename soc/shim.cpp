@@ -238,8 +238,9 @@ Shim::RegisterLocation Shim::find(u64 offset) {
   if (number < kChannelCount)
     for (const Direction direction : {receive, transmit}) {
       Channel* const channel = &channels_[direction][number];
-      if (const u64 at = inside - kChannelRegisterOffsets[direction]; at < kChannelRegistersSize)
-        return {channel, direction, at};
+      if (const u64 in_channel = inside - kChannelRegisterOffsets[direction];
+          in_channel < kChannelRegistersSize)
+        return {channel, direction, in_channel};
       if (inside - kDataRegisterOffsets[direction] < kDataWindowSize) return {channel, direction, kWindow};
     }
   return {};
@@ -256,8 +257,8 @@ u64 Shim::pop_value(std::deque<u8>& fifo, int width) {
 }
 
 u64 Shim::read(u64 offset, int width) {
-  if (const auto [channel, direction, at] = find(offset); channel) {
-    if (at != kWindow) return read_channel(*channel, direction, at);
+  if (const auto [channel, direction, in_channel] = find(offset); channel) {
+    if (in_channel != kWindow) return read_channel(*channel, direction, in_channel);
     if (direction != receive) throw std::runtime_error("a transmitting FIFO is read");
     return pop_value(channel->fifo, width);
   }
@@ -275,9 +276,9 @@ u64 Shim::read(u64 offset, int width) {
 }
 
 void Shim::write(u64 offset, int width, u64 value) {
-  if (const auto [channel, direction, at] = find(offset); channel) {
-    if (at != kWindow) {
-      write_channel(*channel, direction, at, static_cast<u32>(value));
+  if (const auto [channel, direction, in_channel] = find(offset); channel) {
+    if (in_channel != kWindow) {
+      write_channel(*channel, direction, in_channel, static_cast<u32>(value));
       return;
     }
     if (direction != transmit) throw std::runtime_error("a receiving FIFO is written");

@@ -92,7 +92,7 @@ class Shim : public Device {
   struct RegisterLocation {
     Channel* channel;
     Direction direction;
-    u64 at;  // offset of the register, or kWindow for the data window
+    u64 offset;  // relative to the channel's registers, or kWindow for the data window
   };
   static constexpr u64 kWindow = ~u64{0};
   RegisterLocation find(u64 offset);
