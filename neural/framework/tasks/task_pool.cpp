@@ -40,7 +40,7 @@ CTaskPool::CTaskPool(const char* name, CObject* parent, int count)
 }
 
 _ksq_thread* CTaskPool::Spawn(const char* name, u64 priority, u64 stack_size, void (*body)(), void* argument,
-                              bool flag) {
+                              bool has_default_scheduling) {
   u32 index;
   if (std::strcmp(name, kIdleTaskName) == 0 || KSQ_queue_try_remove(&free_, &index) != KSQ_ST_OK)
     return nullptr;
@@ -55,11 +55,10 @@ _ksq_thread* CTaskPool::Spawn(const char* name, u64 priority, u64 stack_size, vo
     task.priority = kernels;
     task.body = body;
     task.argument = argument;
-    task.flag = flag;
     task.is_used = true;
   }
   constexpr u32 kAttributes[] = {KSQ_THREAD_EXIT_CALLBACK, KSQ_THREAD_SCHEDULING, KSQ_THREAD_CORE};
-  const u64 values[] = {reinterpret_cast<u64>(&ended_), !flag, ~u64{0}};
+  const u64 values[] = {reinterpret_cast<u64>(&ended_), !has_default_scheduling, ~u64{0}};
   _ksq_thread* const thread = KSQ_thread_create_with_attributes(
       task.name, TaskWrapper, &task, nullptr, stack_size * kStackAlignment, 1, 3, kAttributes, values);
   if (!thread) {

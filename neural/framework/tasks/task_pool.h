@@ -13,14 +13,16 @@ class CTaskPool : public CObject {
   CTaskPool(const char* name, CObject* parent, int count);
   ~CTaskPool() override { instance = nullptr; }
 
-  // `stack_size` is in units of 16 bytes. `body` gets its argument from InqTaskArg() and must end with
-  // `Terminate(nullptr)`. Returns null if the table is full.
+  // `stack_size` is in units of 16 bytes. `body` gets its argument from InqTaskArg(), and must call
+  // `Terminate(nullptr)` before it returns. `has_default_scheduling` has no effect, since the kernel has only one
+  // policy. Returns null if the table is full.
   _ksq_thread* Spawn(const char* name, u64 priority, u64 stack_size, void (*body)(), void* argument,
-                     bool flag);
+                     bool has_default_scheduling);
   // Adds a thread that was created without Spawn() to the pool's reports. The thread must never end.
   void Adopt(_ksq_thread* thread);
   // For InqTaskArg() and Terminate(), null means the calling thread.
   void* InqTaskArg(_ksq_thread* thread);
+  // Records the time that the thread has used, but does not end it.
   std::nullptr_t Terminate(_ksq_thread* thread);
   const char* AbsoluteLabelGet(_ksq_thread* thread);  // null: the idle task
 
@@ -28,8 +30,8 @@ class CTaskPool : public CObject {
   // Prints the address and the priority of the thread.
   static void print_thread(PrintFunction out, _ksq_thread* thread);
   void List(PrintFunction out, const char* title, bool is_delimited) const;
-  void RTOSStats(bool, PrintFunction out, const char* title,
-                 bool);  // prints how much time each thread has used since the last report
+  // Prints how much time each thread has used since the last report. The unnamed arguments have no effect.
+  void RTOSStats(bool, PrintFunction out, const char* title, bool);
 
  private:
   // Time spent in threads, interrupts and fast interrupts.
@@ -39,7 +41,6 @@ class CTaskPool : public CObject {
   };
   struct Task {
     bool is_used = false;
-    bool flag = false;
     char name[33] = "---";
     u8 priority = 0;  // kernel priority
     _ksq_thread* thread = nullptr;
@@ -58,7 +59,8 @@ class CTaskPool : public CObject {
 
   static void TaskWrapper(void* task);
   static void TerminateCallback(u32 thread, void* pool);
-  Task* find(const _ksq_thread* thread);  // the lock must be held
+  // Returns the entry that Spawn() or Adopt() has created for the thread, or null. The lock must be held.
+  Task* find(const _ksq_thread* thread);
   void release(Task& task);
   static bool CompareIntervalPercent(const Task& a, const Task& b);
   static void update_usage(Task& task, u64& elapsed, u64& interval);
