@@ -9,6 +9,10 @@
 #include "gpu/work/channel.h"
 
 namespace {
+// Each selects the pipe whose registers in one of the following lists are accessible.
+using RequestPipeSelect = WordRegister<0x112D8>;
+using StatePipeSelect = WordRegister<0x11000>;
+
 struct DumpedRegister {
   const char* format;
   u32 offset;
@@ -24,9 +28,9 @@ constexpr DumpedRegister kStateRegisters[] = {
     {"KPW_CR_USC_CDM_DEBUG_STATUS: 0x%llx", 0x11260},
 };
 
-template <u32 select>
+template <typename Select>
 void dump(u32 pipe, std::span<const DumpedRegister> lines) {
-  write(kpqGpu, WordRegister<select>{pipe});
+  write(kpqGpu, Select{pipe});
   for (const auto& [format, offset] : lines)
     kpqLog(format, static_cast<unsigned long long>(read_register64(kpqGpu.base + offset)));
 }
@@ -40,8 +44,8 @@ void dump_pipes() {
     kpqLog("===================================");
     kpqLog("   USC Pipe %u State Overview", pipe);
     kpqLog("===================================");
-    dump<0x112D8>(pipe, kPipeRequestRegisters);
-    dump<0x11000>(pipe, kStateRegisters);
+    dump<RequestPipeSelect>(pipe, kPipeRequestRegisters);
+    dump<StatePipeSelect>(pipe, kStateRegisters);
   }
   kpqStateArea->settings.dump_pipes = 0;
 }

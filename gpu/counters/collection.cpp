@@ -25,9 +25,10 @@ constexpr u32 kCollectionSlotSize = 16;
 
 // Returns the sampling period in cycles, or 0 if the counter groups need none.
 u32 sample_period(const GpuSharedTable& shared) {
-  const u64 period = shared.sample_period;
-  if (shared.counter_groups & GpuCounterSource::kPeriodInCycles) return static_cast<u32>(period);
-  if (shared.counter_groups & GpuCounterSource::kPeriodInTicks) return static_cast<u32>(period * 1000 / 24);
+  const u32 period = shared.sample_period;
+  if (shared.counter_groups & GpuCounterSource::kPeriodInCycles) return period;
+  if (shared.counter_groups & GpuCounterSource::kPeriodInTicks)
+    return static_cast<u32>(ticks_to_sampler_cycles(period));
   return 0;
 }
 
@@ -76,6 +77,7 @@ void kpqPerfCollectStop() {
     set_gpu_unit_sampler_enabled(false);
   write(kpqGpu, SamplePeriod{0});
   kpqCPMSQuiesce();
+  // If the counters were not set up, kpqCPMSQuiesce() has not stored the second position.
   collection.positions[0] = read<WritePosition>(kpqGpu).word;
   collection.positions[1] = read<PositionInSecondBuffer>(kpqGpu).word;
   collection.is_active = 0;

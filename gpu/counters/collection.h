@@ -4,4 +4,6 @@
 
 void kpqPerfCollectStart();
 void kpqPerfCollectStop();
-void kpqCPMSQuiesce();  // waits until the GPU has written all pending counters
+// Stops all sampling by the GPU, waits until it has written all pending counters, and stores its position in the second
+// buffer for the host. Does nothing if the counters were not set up since the GPU was last switched on.
+void kpqCPMSQuiesce();

@@ -28,7 +28,7 @@ void set_sample_period(const CounterSource& source) {
     return;
   const u64 period = source.period;
   SamplePeriod all;
-  all.period = source.flags & CounterSource::kPeriodInCycles ? period : period * 1000 / 24;
+  all.period = source.flags & CounterSource::kPeriodInCycles ? period : ticks_to_sampler_cycles(period);
   all.is_on = 1;
   all.long_counters = source.flags & CounterSource::kSampledAtWorkBoundaries ? kAllLongCountersMask : 0;
   write(kpqGpu, all);

@@ -10,6 +10,8 @@ union SamplePeriod {
   Field64<33, 44> long_counters;  // all ones: enabled
 };
 constexpr u32 kAllLongCountersMask = 0xFFF;
+// Converts ticks of the 24 MHz counter to the unit of SamplePeriod::period, which is a cycle of 1 GHz.
+constexpr u64 ticks_to_sampler_cycles(u64 ticks) { return ticks * 1000 / 24; }
 
 union UnitSamplerControl {  // collects the counters of the GPU's units
   static constexpr u32 offset = 0x11300;
