@@ -90,7 +90,7 @@ IoStatus FifoConnection::perform_configure() {
   const bool is_own = type() == 'lmca' || settings_.number == FrameSource::kSourceOfThisConnection;
   kWrapperRegisters.writeReg(kFrameSources + 4 * settings_.frame_generator,
                              group_.kind.sources[settings_.mode] + (is_own ? number_ : settings_.number));
-  return uses_pulse_generator() ? start_pulses() : IoStatus::ok;
+  return uses_pulse_generator() ? start_pulse_generator() : IoStatus::ok;
 }
 
 namespace {
@@ -101,7 +101,7 @@ struct [[gnu::packed]] PulseGeneratorConfiguration {
 enum PulseGeneratorRegister : u32 { kPulseLevels = 0x004, kPulseWidths = 0xF4 };
 }  // namespace
 
-IoStatus FifoConnection::start_pulses() {
+IoStatus FifoConnection::start_pulse_generator() {
   constexpr u32 kWidth = 63, kHasPulses = 1 << 6, kUsesLevels = 1 << 24;
   const PulseGeneratorConfiguration pulses{static_cast<u8>(settings_.pulse_setting), settings_.pulse_width};
   Component* const generator = getComponent(settings_.pulse_generator, 'lfmx');

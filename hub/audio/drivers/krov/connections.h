@@ -36,7 +36,7 @@ class FifoConnection final : public ConfiguredComponent<FrameSource>, public Fif
   IoStatus set_hardware_powered(bool on) override;
 
   bool uses_pulse_generator() const;
-  IoStatus start_pulses();
+  IoStatus start_pulse_generator();
   void stop_pulse_generator();
   void set_enable_bit(bool on);
 
