@@ -19,10 +19,9 @@ u32 default_channel_count(const AudioLinkData& link) {
 // Returns the sample rate of the link for audio with the sample rate `rate`, or 0 if the format does not support
 // `rate`.
 u32 link_sample_rate(u32 format, u32 rate) {
-  constexpr u32 kMaxRate = 0x3FFF'FFFF;
   constexpr u32 kHighest = 768'000, kHighestOfDiscs = 705'600;
   if (!exceeds_own_sample_rate_on_link(format)) return rate;
-  if (format < kAvTrueHdMat1) return (rate & kMaxRate) * 4;
+  if (format < kAvTrueHdMat1) return rate * 4;
   switch (rate) {
     case 48'000:
     case 96'000:
