@@ -12,7 +12,7 @@
 
 class PYXAVDevice;
 
-// Controls the hardware that transmits the sound of a link.
+// Controls the hardware that transmits the sound of a link. No image has such hardware.
 class AudioLinkDelegate {
  public:
   virtual ~AudioLinkDelegate() = default;

@@ -35,7 +35,7 @@ class RegisterSink {
   ~RegisterSink() = default;
 };
 
-// Observes all words that are written, whether directly or through a sink.
+// Observes all words that are written, whether directly or through a sink. No image has an observer.
 class RegWriteObserver {
  public:
   virtual void on_register_written(u32 address, u32 value) = 0;

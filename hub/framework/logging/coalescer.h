@@ -19,7 +19,7 @@ class LogConsumer {
 extern LogConsumer& KSQ_log_consumer;
 
 // Receives each record immediately when it is written, and is used instead of a consumer, which reads the collected
-// records.
+// records. No image has a sink.
 class LogSink {
  public:
   virtual KSQ_status consume(const LogCoalescer& coalescer, const PackedLogEntry& entry,

@@ -51,8 +51,8 @@ extern Topic<TimedMotionState> epochGroup;   // posted before each classificatio
 extern Topic<Vector3> varianceGroup;         // variance of the acceleration, posted after each classification
 extern Topic<StepRecord> stepGroup;          // posted every 2.56 seconds
 extern Topic<u8> tickGroup;                  // whether the wearer is quiet, posted with each batch of samples
-// These topics contain the same activities and steps as `stateGroup` and `stepGroup`. The modules that copy them
-// (feeds/relays.cpp) keep the classification running, even if nobody subscribes.
+// These topics contain the same activities and steps as `stateGroup` and `stepGroup`, so modules may subscribe to
+// either. The modules that copy them (feeds/relays.cpp) keep the classification running, even if nobody subscribes.
 extern Topic<ActivityResult> activity;
 extern Topic<StepRecord> steps;
 

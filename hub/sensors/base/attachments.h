@@ -7,7 +7,7 @@
 
 class FervonSensor;
 
-class SensorObserver {
+class SensorObserver {  // no image has an observer
  public:
   virtual void on_sensor_ready(FervonSensor&, RunLoop&) {}
   virtual void on_raw_frame(u64 /*time*/, s32 /*x*/, s32 /*y*/, s32 /*z*/, bool /*is_valid*/) {}

@@ -1,6 +1,7 @@
 // Stages that process a sensor's reports before the reports are delivered. Reports wait in front of a busy stage; if
-// there are too many, the oldest reports are dropped. A report is only copied to the heap while it
-// waits.
+// there are too many, the oldest reports are dropped. A report is only copied to the heap while it waits.
+//
+// No image adds stages, so all reports go directly to the sink: a function of the sensor's driver.
 #pragma once
 #include <span>
 
@@ -57,7 +58,7 @@ class PipelineEvent : public Link<PipelineEvent> {
   bool is_callers_ = true;
 };
 
-class PipelineConsumer {
+class PipelineConsumer {  // a stage
  public:
   // Returns the layout of the events that this stage can process.
   virtual HMX_buffer_geometry required_geometry() const = 0;

@@ -114,7 +114,8 @@ class FervonSensor : public HMXService {
   // Lets the stages of the pipeline process the events that they have stored.
   void process_stored_events() { run_pipeline({}); }
 
-  // `followers` are notified when the sensor is ready, `raw_followers` with each frame of the chip.
+  // `followers` are notified when the sensor is ready, `raw_followers` with each frame of the chip. These lists are
+  // empty in all images.
   AttachmentList<SensorObserver> followers, raw_followers;
   AttachmentList<PipelineConsumer> stages;
   void keepAttachmentsOf(const void* owner);
