@@ -109,7 +109,8 @@ void count_acknowledgement() {
   if (state.acknowledged != state.announced) ++state.acknowledged;
 }
 
-// Ends all waits for the host's answers: those that are missing when the host sleeps will never arrive.
+// Ends all waits for acknowledgements of channels: those that are missing when the core is about to sleep will never
+// arrive.
 void cancel_report_waits() {
   state.acknowledged = +state.announced;
   ignore(_ksq_thread_wakeup_all(&state));
@@ -221,6 +222,8 @@ bool append_next_channel(Channel**& position) {
   return false;
 }
 
+// Waits without a time limit, which delays the change of the power state: the host has to provide the buffer before it
+// is told that the coprocessor is on (kernel/protocol/management_word.h).
 void request_buffer() {
   state.awaits_buffer = true;
   if (KSQ_mbi_endpoint_send_msg(state.endpoint, encode_buffer({0, kIoReportBufferSize}), KSQ_WAIT_FOREVER) !=

@@ -29,5 +29,6 @@ union Descriptor {
 // Converts a mapping attribute word to a descriptor without an address. Returns 0 for no access, and nothing for an
 // invalid word.
 std::optional<u64> _ksq_mmu_attrs_to_descriptor(u32 attributes);
-// Converts a descriptor to a mapping attribute word. The result does not include the entry's level in the tables.
+// Describes a descriptor by a mapping attribute word. The result does not include the entry's level in the tables. Do
+// not map memory with it: for executable memory, it contains permission codes that KSQ_mmu_map does not accept.
 u32 _ksq_mmu_descriptor_to_attrs(Descriptor descriptor);
