@@ -74,8 +74,8 @@ enum Opcode : u32 {
   kEnqueue = 6,    // data: position of a BufferDescriptor in the segment list; also resumes a paused endpoint
   kQuery = 7,      // the answer is a kBufferPositionReply
   // Ends the stream and empties the FIFO. After the acknowledgement, the host receives a kComplete for each unfinished
-  // buffer, or a single one with parameter 0 if there is none. Before the last of these, the firmware can still refuse
-  // a kConfigure with kWrongState.
+  // buffer, or a single one with parameter 0 if there is none. The host should wait for the last of these before it
+  // sends kConfigure, because the firmware may refuse an earlier one with kWrongState.
   kStop = 8,
   // During a pause, a receiving FIFO continues to fill up. When it is full, further data are lost.
   kPause = 9,

@@ -8,7 +8,7 @@
 
 namespace GXV {
 
-// A 19-bit sequence and the values that are derived from it
+// A generator of pseudo-random numbers, whose state has 19 bits, and the values that are derived from these numbers.
 class DitherSequence {
  public:
   struct State {
@@ -16,7 +16,7 @@ class DitherSequence {
     u8 phase, value;
     bool is_repeated;
   };
-  // Returns the state at every fourth line of a panel.
+  // Returns the state at every fourth line of a panel. `sequence` is the first state of the generator.
   static std::vector<State> table(u32 sequence, u32 period, u32 width, u32 height);
 };
 

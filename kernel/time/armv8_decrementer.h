@@ -41,8 +41,9 @@ struct Decrementer : KSQ_dev_handle {
 
   void (*callback_)(void*) = nullptr;
   void* argument_ = nullptr;
-  // `progress_` is kOff, kExpired (the hardware timer is still enabled), or kLastStep plus the number of ticks that
-  // remain after the current step. A step has at most kMaxStep ticks.
+  // The timer's state and the remaining ticks share a variable, since arming the timer must be fast. `progress_` is
+  // kOff, kExpired (the hardware timer is still enabled), or kLastStep plus the number of ticks that remain after the
+  // current step. A step has at most kMaxStep ticks.
   static constexpr u64 kOff = 0, kLastStep = 1, kExpired = ~u64{0};
   u64 progress_ = kOff;
 };

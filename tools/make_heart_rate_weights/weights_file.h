@@ -4,7 +4,7 @@
 
 Weights load_current_weights();
 
-// Returns the weights that the firmware gets if the given ones are printed.
+// Rounds the weights to the digits that print() writes. So the result is what the firmware will use.
 Weights rounded_for_file(const Weights&);
 
 // Writes the file to the standard output.

@@ -81,8 +81,8 @@ class Learner {
           static_cast<u8>(std::ranges::lower_bound(thresholds, value) - thresholds.begin()));
   }
 
-  // Grows the branch that begins with this node and this leaf. `below` is the number of leaves on each side of the
-  // node.
+  // Grows the branch that begins with this node and this leaf. `below` is half the number of the branch's leaves, or 0
+  // if the branch consists only of the leaf.
   void grow(Tree& tree, const std::vector<u32>& examples, u32 node, u32 leaf, u32 below) {
     if (!below) {
       LossDerivatives gain;

@@ -37,9 +37,9 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   u16 dscBitsPerPixel(u32 direction) const;
   std::array<u8, 128> dscParameters(u32 direction) const;
 
-  // Set single fields. Axis 0 is horizontal. Dependent fields are recalculated.
   using TimingAxisField = LinkDataPerDirection::TimingAxisField;
   using ColourField = LinkDataPerDirection::ColourField;
+  // Set single fields. Axis 0 is horizontal. Dependent fields are recalculated.
   void setTotal(u32 axis, u32 value, u32 direction) { set(TimingAxisField::total, axis, value, direction); }
   void setActive(u32 axis, u32 value, u32 direction) { set(TimingAxisField::active, axis, value, direction); }
   void setBackPorch(u32 axis, u32 value, u32 direction) {

@@ -16,8 +16,8 @@ class QVRStrideContext : public QVRSpectrumConsumer {
 
 class StrideLength {
  public:
-  // Must be called at the start of each epoch. Detects whether the thumb has pointed up for long enough.
-  // `upward_component_of_thumb_side` is described in activity/front_end.h.
+  // Must be called at the start of each epoch. Corrects the step length from now on if the thumb has pointed up in
+  // several epochs with steps. `upward_component_of_thumb_side` is described in activity/front_end.h.
   void update_posture(bool is_stepping, bool had_steps, float upward_component_of_thumb_side);
   void update_estimate(float deviation, bool is_running, float userHeight,
                        float upward_component_of_thumb_side);

@@ -1,6 +1,6 @@
 // Manages the neural engine's task queues. Clients send requests, each for one of their jobs and with one of eight
 // priorities, and receive the results through their callback. All requests of a job that are ready or running have the
-// same priority; if the job has a request with another priority, this request waits until they have ended.
+// same priority; if the job has a request with another priority, this request waits until the others have ended.
 #pragma once
 #include "kernel/scheduler/lock.h"
 #include "neural/engine/hardware/request.h"

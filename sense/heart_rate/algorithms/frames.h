@@ -13,7 +13,7 @@ class AlgorithmRun {
  public:
   enum State { kStopped, kStarted, kRunning, kEnded };
 
-  // `outcome` is reported to the frame handler while the algorithm runs.
+  // While the algorithm runs, check_frame() adds `outcome` to FrameContext::outcome of each frame.
   explicit AlgorithmRun(FrameOutcome outcome, bool uses_last_frame = false)
       : outcome_(outcome), uses_last_frame_(uses_last_frame) {}
 

@@ -193,9 +193,9 @@ TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
   EXPECT_NEAR(norm(soc::Vector{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)}), 1, 0.002);
 }
 
-// The chip measures every 5 ms for the accelerometer, and the gyroscope's driver skips every other sample. The
-// gyroscope then has the chip's interval as its report interval, and its own as its sample interval. With other chips,
-// it is the other way round.
+// The chip measures every 5 ms for the accelerometer, and the gyroscope's driver skips every other sample. The host
+// then reads the chip's interval as the gyroscope's report interval, and the interval of its reports, 10 ms, as the
+// sample interval. With other chips, these properties have the meanings that their names suggest.
 TEST(Bmi282, GyroscopeReportIntervalIsHalfItsSampleInterval) {
   Booted machine(Chip::bmi282);
   host::HubService& accelerometer = machine.driver.service("accel");
