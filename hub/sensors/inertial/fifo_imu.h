@@ -27,7 +27,9 @@ struct ImuModel {
   u32 register_size;                 // in bytes
   u32 watermark, power, decimation;  // register addresses
   u32 data_interrupt = 0;            // address of the interrupt register; 0: the chip has none
-  std::span<const u16> shadowed, dumped;
+  // Up to 8 registers that the driver writes, in the order in which they are restored after a power loss.
+  std::span<const u16> shadowed;
+  std::span<const u16> dumped;  // registers that the host reads for diagnosis
   ChipSettings intervals;
   std::span<const u32> rates;  // in hertz, indexed by the code in each entry; unknown codes count as code 0
   ChipSettings divisors;

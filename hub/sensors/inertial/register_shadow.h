@@ -8,7 +8,8 @@
 
 class RegisterShadow {
  public:
-  // `numbers` lists the registers in the order in which they are restored. Each register has `size` bytes.
+  // `numbers` lists up to 8 registers in the order in which they are restored. This limit is not checked. Each register
+  // has `size` bytes.
   constexpr RegisterShadow(HMXRegisterPort& port, u32 size, std::span<const u16> numbers)
       : port_(port), size_(size), numbers_(numbers) {}
 
