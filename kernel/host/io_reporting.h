@@ -9,8 +9,8 @@ using KSQ_ioreport_state_value = u64 (*)(void* context, u32 index, u64* second);
 using KSQ_ioreport_array_value = u64 (*)(void* context, u32 index);
 
 struct KSQ_ioreport_channel {
-  u64 id;
-  const char* name;
+  u64 id;            // identifies the channel, for example pack_name("KQNumCPU")
+  const char* name;  // the host gets only the first 16 characters of `name` and `group`
   const char* group;
   u32 category;
   u64 unit;
@@ -31,6 +31,8 @@ struct KSQ_ioreport_channel {
 KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop);
 
 // Until the host has provided a buffer, these functions only return KSQ_ST_NOT_READY, and must be called again later.
+// Usually, there is a buffer when KSQ_mgmt_wait_for_services() returns. A function that adds a channel then waits for
+// the host's acknowledgement.
 // Registered channels are also added to later buffers, even those that do not fit into the current one
 // (KSQ_ST_NO_MEMORY).
 KSQ_status _ksq_ioreport_register_channel(const KSQ_ioreport_channel* channel);
