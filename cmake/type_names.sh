@@ -4,7 +4,7 @@
 set -eu
 cd "$(dirname "$0")/.."
 find chip kernel common display kit hub sense neural gpu dmashim \( -name native -o -name '*_test.cpp' \) -prune -o \
-  \( -name '*.cpp' -o -name '*.h' \) -type f -print | sort | xargs awk '
+  \( -name '*.cpp' -o -name '*.h' \) -type f -print | sort | xargs -s 1000000 awk '
   # The text before a brace determines what the brace opens: a namespace or type with this name, or something else
   # ("{").
   function opened_by(text,    i, folder) {
