@@ -152,6 +152,7 @@ TEST(RestartedImage, ConfiguresRunningSensorsAgain) {
 
 const auto name_of = [](const auto& info) { return std::string(info.param.chip); };
 INSTANTIATE_TEST_SUITE_P(Chips, RestartedSensor, testing::ValuesIn(kSensors), name_of);
-INSTANTIATE_TEST_SUITE_P(Chips, UnusedSensor,
-                         testing::ValuesIn(std::begin(kSensors), std::begin(kSensors) + 7), name_of);
+// The sensors from "sip-temp" on cannot be suspended.
+const Sensor* const kEnd = std::ranges::find(kSensors, std::string_view("sip-temp"), &Sensor::name);
+INSTANTIATE_TEST_SUITE_P(Chips, UnusedSensor, testing::ValuesIn(std::begin(kSensors), kEnd), name_of);
 }  // namespace
