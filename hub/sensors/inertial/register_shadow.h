@@ -8,10 +8,11 @@
 
 class RegisterShadow {
  public:
-  // `numbers` lists up to 8 registers in the order in which they are restored. This limit is not checked. Each register
-  // has `size` bytes.
+  // `numbers` lists the registers in the order in which they are restored. Each register has `size` bytes.
   constexpr RegisterShadow(HMXRegisterPort& port, u32 size, std::span<const u16> numbers)
-      : port_(port), size_(size), numbers_(numbers) {}
+      : port_(port), size_(size), numbers_(numbers) {
+    if (numbers.size() > values_.size()) __builtin_trap();  // a compile-time error, since drivers are static objects
+  }
 
   u16 operator[](u32 number) const { return values_[register_index(number)]; }
   // Writes a register. If the write fails, the copy keeps its old value, so that the write can be repeated.
