@@ -8,9 +8,9 @@
 // When the wearer steps into strong sunlight, and some time after the end of the sunlight, the device adjusts its LEDs.
 // Each adjustment delays the next HeartRateReport by up to ten seconds. In the first generation, the measurement then
 // starts again: for about 17 seconds, no heart rate is `valid`, and `confidence` is 0. If sunlight is so strong that it
-// hides the pulse, the LEDs are adjusted at each change between sun and shade. While these changes follow each other
-// within 17 seconds, no heart rate is measured. In the first generation, heart rates on dark skin are also not `valid`
-// in the strongest sunlight: gain control keeps the LEDs dim if daylight exceeds the limit even at the lowest gain.
+// hides the pulse, no heart rate is measured for up to a minute after the end of the sunlight either. In the first
+// generation, heart rates on dark skin are also not `valid` in the strongest sunlight: gain control keeps the LEDs dim
+// if daylight exceeds the limit even at the lowest gain.
 //
 // In kContinuousMode, the device can also watch for unusual heart rates of a resting wearer:
 //

@@ -97,6 +97,21 @@ bool is_overexposed(const AgcChannel& channel, const AgcSamples& samples) {
   return false;
 }
 
+// Returns whether a photodiode could have a much higher gain, for example because strong daylight has ended.
+bool is_gain_too_low(const AgcChannel& channel) {
+  constexpr float kFactor = 3;  // the largest step between two gains, so that an adjustment always suffices
+  for (u32 i = 0; i < AgcChannel::kPhotodiodeCount; ++i) {
+    if (!(channel.ready >> i & 1)) continue;  // its light is unknown
+    const AgcSettings& settings = channel.settings[i];
+    const auto [dark, light] = channel.averages[i];
+    const auto fits = [](float value, u8 limit) { return kFactor * value < limit * kPhotodiodeRange / 100; };
+    if (kFactor * agc_gain_from_code(channel.gains[i]) <= agc_gain_from_code(settings.max_gain) &&
+        fits(dark, settings.dark_limit) && fits(light, settings.light_limit))
+      return true;
+  }
+  return false;
+}
+
 // Performs one step of the state machine. Returns whether the next step can use the same frame.
 bool advance_state(AgcChannel& channel, const AgcSamples& samples, const AppliedGainSettings& applied) {
   switch (channel.state) {
@@ -134,13 +149,6 @@ void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
   const AppliedGainSettings applied = check_applied_gain_settings(channel, samples);
   for (u32 steps = 0; steps < 4 && advance_state(channel, samples, applied); ++steps) {
   }
-  // Sunlight changes with each swing of the arm, so frames without saturation only reduce the score.
-  if (channel.state != kAgcSettled)
-    channel.overexposure_score = 0;
-  else if (is_overexposed(channel, samples))
-    channel.overexposure_score = static_cast<u16>(channel.overexposure_score + kOverexposureWeight);
-  else if (channel.overexposure_score)
-    --channel.overexposure_score;
   // Faulty samples cannot show whether the settings are in force. The channel then counts as settled nevertheless, so
   // that the host learns that gain control has finished.
   const bool is_in_force = applied.changes && applied.others;
@@ -182,6 +190,15 @@ u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool is_up_to_d
     channel.ready |= static_cast<u8>(1 << photodiode);
   }
   return 1;
+}
+
+bool agc_must_readjust(AgcChannel& channel, const AgcSamples& samples) {
+  constexpr u32 kDimSeconds = 30;  // each adjustment interrupts the heart rate, so brief shade does not count
+  if (channel.state != kAgcSettled || channel.is_manual) return false;
+  channel.saturated_frames += is_overexposed(channel, samples);
+  const bool is_dim = optical_meas_type_active(samples.all[0].type) && is_gain_too_low(channel);
+  channel.dim_frames = static_cast<u16>(is_dim ? channel.dim_frames + 1 : 0);
+  return channel.saturated_frames > samples.rate || channel.dim_frames > kDimSeconds * samples.rate;
 }
 
 void agc_clear_averages(AgcChannel& channel) {
@@ -238,8 +255,8 @@ void AgcChannel::load() {
   agc_clear_averages(*this);
   settling_ticks = 0;
   retries = 0;
+  saturated_frames = dim_frames = 0;
   current_changed = is_reported = false;
-  overexposure_score = 0;
   current = 0;
   tuned = 0;
   for (u32 photodiode = 0; photodiode < kPhotodiodeCount; ++photodiode) {

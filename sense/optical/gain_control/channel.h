@@ -19,10 +19,6 @@ enum AgcChannelState : u8 {
 
 constexpr u8 kMinLedCurrent = 14;  // code of the lowest current that gain control selects
 
-// How much a frame with a saturated photodiode adds to AgcChannel::overexposure_score. The score then rises if more
-// than one frame in 13 (8 %) is saturated. With more saturated samples than that, the heart rate is invalid.
-constexpr u32 kOverexposureWeight = 12;
-
 // The samples of a frame, and the code of each sample: its measurement and photodiode.
 struct AgcSamples {
   std::span<const OpticalSample> all;
@@ -67,9 +63,9 @@ struct AgcChannel {
   Sums sums[kPhotodiodeCount];
   Averages averages[kPhotodiodeCount];
   u8 ready;
-  // Since the settings were found, each frame with a saturated photodiode has added kOverexposureWeight, and each other
-  // frame has subtracted 1. Not below 0.
-  u16 overexposure_score;
+  bool is_manual;        // see agc_set_manual_adjustment()
+  u16 saturated_frames;  // since the latest adjustment
+  u16 dim_frames;        // number of successive frames that allow a much higher gain
 
   FoundSettings found;
   u8 over, failed_photodiodes, failed_noise, failed_daylight, passed;
@@ -80,6 +76,9 @@ struct AgcChannel {
 };
 
 void agc_channel_step(AgcChannel& channel, const AgcSamples& samples);
+// Must be called for each frame. Returns whether the settings no longer suit the light: photodiodes have been saturated
+// for a second in total, or a much higher gain has been possible for half a minute.
+bool agc_must_readjust(AgcChannel& channel, const AgcSamples& samples);
 u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool is_up_to_date);
 u32 agc_led_currents(AgcChannel& channel);  // returns 1 if no current is good enough
 // Returns 1 if the settings have been found, or if the search has already been repeated `retries` times.

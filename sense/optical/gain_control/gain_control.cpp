@@ -1,14 +1,9 @@
 #include "sense/optical/gain_control/gain_control.h"
 
-#include <algorithm>
-#include <bit>
-#include <cmath>
-
 #include "kernel/crash.h"
 #include "sense/optical/arbiter.h"
 #include "sense/optical/gain_control/arbitration.h"
 #include "sense/optical/gain_control/channel.h"
-#include "sense/optical/gain_control/checks.h"
 #include "sense/optical/gain_control/common_rate_selector.h"
 #include "sense/optical/gain_control/generation.h"
 #include "sense/optical/gain_control/model.h"
@@ -21,7 +16,6 @@ void (*agc_table_hook)(const AgcTableRecord& record);
 namespace {
 AgcChannel channels[kAgcMeasurementCount];
 u32 active_clients;
-u32 manual_clients;  // a bit for each client, see agc_set_manual_adjustment()
 u32 settling;
 CommonSampleRateSelector agreement;
 
@@ -85,65 +79,6 @@ void reset_slot(u32 measurement, const AgcSamples& samples) {
     if (samples.all[i].gain != agc_gain_from_code(kDefaultGain))
       hw_arbiter_set_gain(measurement, samples.codes[i] % 4u, kDefaultGain);
 }
-
-// Returns whether the LED's light exceeds the noise so far that even a weak pulse is clear. Algorithms that do not
-// measure the pulse have no limit for the noise. For them, the result is false.
-// Not inlined: otherwise, agc_step() would save more registers for each frame.
-[[gnu::noinline]] bool is_pulse_clear(const AgcChannel& channel) {
-  constexpr float kEnough = 0.25f;  // share of the quality that gain control tries to reach
-  for (u32 i = 0; i < AgcChannel::kPhotodiodeCount; ++i) {
-    if (!channel.is_photodiode_tuned(i)) continue;
-    const auto scaled = [gain = agc_gain_from_code(channel.gains[i])](float value) {
-      return hw_arbiter_scale_adc(static_cast<s32>(value), gain, 1);
-    };
-    const auto [dark, light] = channel.averages[i];
-    float quality;
-    te_quolla_get_pd_sum_bf(channel, i, channel.rate_class, channel.gains[i], &quality, scaled(light),
-                            scaled(dark));
-    if (quality < kEnough || std::isinf(noise_limit(channel.settings[i], channel.rate_class))) return false;
-  }
-  return true;
-}
-
-// In strong daylight, gain control selects low gains that do not suit normal light, but nothing saturates then. So this
-// notices when the daylight at a measurement has become much weaker since the latest adjustment.
-struct StrongLight {
-  float strongest = 0;  // the most daylight since the latest adjustment
-  u32 weak_time = 0;    // in the unit of `AgcChannel::time`
-
-  // Must be called for each frame. Returns whether the daylight was strong, but has been weak for some time. Each
-  // adjustment interrupts the heart rate. While the pulse is clear, short stays in the shade therefore do not count.
-  bool has_ended(const AgcChannel& channel, const OpticalSample& sample) {
-    constexpr u32 kSecond = 256;
-    constexpr u32 kInterval = kSecond / 4;  // short enough to notice the sunlight in each swing of the arm
-    constexpr AgcSettings kUsual = agc_tuned_settings(0, 0, 0);
-    constexpr float kStrong =  // more daylight than the highest gain allows
-        static_cast<float>(kUsual.dark_limit) / 100 * kPhotodiodeRange / agc_gain_from_code(kUsual.max_gain);
-    if (channel.state != kAgcSettled || !channel.tuned) {
-      *this = {};
-      return false;
-    }
-    if (channel.time % kInterval) return false;
-    if (!optical_meas_type_active(sample.type)) return false;  // modulated light contains no daylight
-    float daylight = 0;
-    for (u32 i = 0; i < AgcChannel::kPhotodiodeCount; ++i)
-      if (channel.is_photodiode_tuned(i))
-        daylight = std::max(daylight, channel.averages[i].dark / agc_gain_from_code(channel.gains[i]));
-    strongest = std::max(strongest, daylight);
-    weak_time = strongest > kStrong && daylight < strongest / 2 ? weak_time + kInterval : 0;
-    return weak_time > 30 * kSecond || (weak_time > 5 * kSecond && !is_pulse_clear(channel));
-  }
-};
-StrongLight strong_lights[kAgcMeasurementCount];
-
-u32 highest_priority_client(u32 measurement) {
-  u32 leader = kAgcClientCount;
-  for (u32 client = 0; client < kAgcClientCount; ++client)
-    if (active_clients >> client & 1 && agc_client_uses_measurement(client, measurement) &&
-        agc_client_priority(client) < agc_client_priority(leader))
-      leader = client;
-  return leader;
-}
 }  // namespace
 
 void agc_client_enable(u32 client, u32 on) {
@@ -165,18 +100,16 @@ void agc_client_enable(u32 client, u32 on) {
 
 u32 agc_active_client_mask() { return active_clients; }
 void agc_set_manual_adjustment(u32 client, bool on) {
-  const u32 bit = 1u << client;
-  manual_clients = on ? manual_clients | bit : manual_clients & ~bit;
+  for (u32 measurement = 0; measurement < kAgcMeasurementCount; ++measurement)
+    if (agc_client_uses_measurement(client, measurement)) channels[measurement].is_manual = on;
 }
 u16 optical_shared_sample_rate() { return agreement.rate(); }
 std::span<AgcChannel> agc_channels() { return channels; }
 u32 agc_unsettled_measurement_mask() { return settling; }
 
-// Samples of the same measurement are adjacent. If a photodiode is saturated for one second, or again and again, its
-// measurement is adjusted again: the previous adjustment may have taken place in the dark or while the watch was not
-// worn. It is also adjusted when the strong light has ended.
+// Samples of the same measurement are adjacent. A measurement is adjusted again when its settings no longer suit the
+// light: the previous adjustment may have taken place in the dark, in sunlight, or while the watch was not worn.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes, u64 time) {
-  u32 unsuitable = 0;  // a bit for each client whose settings do not suit the light
   for (std::size_t first = 0, end; first < codes.size(); first = end) {
     const u32 measurement = codes[first] / 4u;
     for (end = first + 1; end < codes.size() && codes[end] / 4u == measurement;) ++end;
@@ -190,16 +123,14 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     channel.last_time = time;
     agc_channel_step(channel, own);
     if (channel.is_settled && !channel.is_reported) report_settled(channel, time);
+    if (agc_must_readjust(channel, own)) {
+      channel.load();
+      agreement.begin(channels);
+    }
     update_settling(channel);
-    const bool is_saturated = channel.overexposure_score > kOverexposureWeight * own.rate;
-    if (!is_saturated && !strong_lights[measurement].has_ended(channel, own.all[0])) continue;
-    if (const u32 leader = highest_priority_client(measurement); leader < kAgcClientCount)
-      unsuitable |= 1u << leader;
   }
   if (agreement.step(channels, time))
     for (const AgcChannel& channel : channels) update_settling(channel);
-  for (u32 rest = unsuitable & ~manual_clients; rest; rest &= rest - 1)
-    agc_client_enable(std::countr_zero(rest), 1);
 }
 
 void agc_channels_hold(bool hold) { agreement.hold(channels, hold); }

@@ -9,8 +9,8 @@ void agc_client_enable(u32 client, u32 on);
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes,
               u64 time);       // called with each frame
 u32 agc_active_client_mask();  // a bit for each active client
-// Sets whether the client's LEDs and gains are only adjusted by agc_client_enable(). Otherwise, saturated photodiodes
-// also cause an adjustment.
+// Sets whether the client's LEDs and gains are only adjusted by agc_client_enable(). Otherwise, a change of the light
+// also causes an adjustment.
 void agc_set_manual_adjustment(u32 client, bool on);
 std::span<AgcChannel> agc_channels();
 u32 agc_unsettled_measurement_mask();  // a bit for each measurement whose light or gain is about to change

@@ -187,16 +187,37 @@ TEST(GainControl, AdjustsAgainAfterStrongLight) {
     measure_for(seconds);
     EXPECT_NE(case_.gain, gain);
     case_.daylight = kNormalLight;
-    measure_for(10);
+    measure_for(32);
     EXPECT_EQ(case_.current, current);
     EXPECT_EQ(case_.gain, gain);
   }
   agc_client_enable(kAgcTachogramClient, 0);
 }
 
+// Faulty samples do not show how much light there is.
+TEST(GainControl, AdjustsOnlyOnceInConstantLight) {
+  constexpr u16 kCode = sample_code(22, 1);
+  for (const double reflectance : {0.0, 0.05, 0.5})
+    for (const double daylight : {0.02, 0.35, 1.0, 3.0})
+      for (const u16 flags : {kSampleValid, kSampleSaturated}) {
+        SCOPED_TRACE(testing::Message() << reflectance << " in daylight of " << daylight << ", flags " << flags);
+        Skin case_{reflectance, daylight, 8};
+        skin = &case_;
+        reports = 0;
+        agc_client_enable(kAgcContactClient, 1);
+        for (u32 frame = 0; frame < 60u * case_.rate; ++frame) {
+          OpticalSample sample = case_.measure();
+          sample.flags = flags;
+          agc_step({&sample, 1}, {&kCode, 1}, 0);
+        }
+        EXPECT_EQ(reports, 1u);
+        agc_client_enable(kAgcContactClient, 0);
+      }
+}
+
 // Each adjustment interrupts the heart rate, so a walk under trees must not cause one in each shadow. With a swinging
 // arm, the shadows are much shorter.
-TEST(GainControl, IgnoresBriefShadeWhileThePulseIsClear) {
+TEST(GainControl, IgnoresBriefShade) {
   constexpr u16 kCodes[] = {sample_code(23, 0), sample_code(23, 2)};
   constexpr double kSunlight = 0.6, kShade = 0.02, kSwings = 0.95;  // swings per second
   for (const double reflectance : {0.5, 0.08}) {
