@@ -135,6 +135,7 @@ struct [[gnu::packed, gnu::aligned(4)]] CrashMapping {
 };
 static_assert(sizeof(CrashMapping) == 20);
 
+// The counts are those of the report channels "Sleep count" and "Wake count" (ioreport_format.h).
 struct [[gnu::packed]] CrashPowerCounters {
   u64 sleeps;
   u64 wakes;
