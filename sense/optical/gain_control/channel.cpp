@@ -193,12 +193,17 @@ u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool is_up_to_d
 }
 
 bool agc_must_readjust(AgcChannel& channel, const AgcSamples& samples) {
-  constexpr u32 kDimSeconds = 30;  // each adjustment interrupts the heart rate, so brief shade does not count
+  constexpr u32 kSecond = 256;
+  constexpr u32 kInterval = kSecond / 4;  // short enough to notice the sunlight in each swing of the arm
+  constexpr u32 kMaxDimTime =
+      30 * kSecond;  // each adjustment interrupts the heart rate, so brief shade does not count
   if (channel.state != kAgcSettled || channel.is_manual) return false;
   channel.saturated_frames += is_overexposed(channel, samples);
-  const bool is_dim = optical_meas_type_active(samples.all[0].type) && is_gain_too_low(channel);
-  channel.dim_frames = static_cast<u16>(is_dim ? channel.dim_frames + 1 : 0);
-  return channel.saturated_frames > samples.rate || channel.dim_frames > kDimSeconds * samples.rate;
+  if (channel.time % kInterval == 0) {
+    const bool is_dim = optical_meas_type_active(samples.all[0].type) && is_gain_too_low(channel);
+    channel.dim_time = static_cast<u16>(is_dim ? channel.dim_time + kInterval : 0);
+  }
+  return channel.saturated_frames > samples.rate || channel.dim_time > kMaxDimTime;
 }
 
 void agc_clear_averages(AgcChannel& channel) {
@@ -255,7 +260,7 @@ void AgcChannel::load() {
   agc_clear_averages(*this);
   settling_ticks = 0;
   retries = 0;
-  saturated_frames = dim_frames = 0;
+  saturated_frames = dim_time = 0;
   current_changed = is_reported = false;
   current = 0;
   tuned = 0;

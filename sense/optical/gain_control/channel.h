@@ -65,7 +65,7 @@ struct AgcChannel {
   u8 ready;
   bool is_manual;        // see agc_set_manual_adjustment()
   u16 saturated_frames;  // since the latest adjustment
-  u16 dim_frames;        // number of successive frames that allow a much higher gain
+  u16 dim_time;          // for how long a much higher gain has been possible, in 1/256 s
 
   FoundSettings found;
   u8 over, failed_photodiodes, failed_noise, failed_daylight, passed;
