@@ -11,8 +11,8 @@ class RegisterShadow {
   // `numbers` lists the registers in the order in which they are restored. Each register has `size` bytes.
   constexpr RegisterShadow(HMXRegisterPort& port, u32 size, std::span<const u16> numbers)
       : port_(port), size_(size), numbers_(numbers) {
-    if (numbers.size() > values_.size())
-      __builtin_trap();  // a compile-time error, since drivers are static objects
+    // Drivers are static objects, so this is an error at compile time.
+    if (numbers.size() > values_.size()) __builtin_trap();
   }
 
   u16 operator[](u32 number) const { return values_[register_index(number)]; }
