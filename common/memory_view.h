@@ -25,7 +25,7 @@ class MemoryView {
   T read(u64 offset = 0) const {
     T value;
     if (available_bytes(offset, sizeof value) == sizeof value) {
-      std::memcpy(&value, start_ + offset, sizeof value);  // needs no function call, since the size is constant
+      std::memcpy(&value, start_ + offset, sizeof value);  // no function call, since the size is constant
       prevent_second_read();
     } else {
       read(offset, &value, sizeof value);

@@ -28,7 +28,7 @@ struct Entry {
   u32 command_index;  // index in the context's command ring
   u32 stamp;          // written to stamp_word when this entry and all earlier ones have ended
   u32* stamp_word;
-  u32* command;    // the host's command, whose type depends on `kind`
+  u32* command;  // the host's command, whose type depends on `kind`
   // Address of the last GpuGrowParameterBufferCommand or GpuRebuildParameterBufferCommand before this work, or 0
   u64 attachment;
   u64 stream;

@@ -52,8 +52,8 @@ struct HeartRateReport {
   // In the second generation, rates above 130 are often not valid in the first five minutes of the measurement.
   // In the first generation, no rate is valid while kVandrel measures.
   u8 best, valid;
-  u8 confidence;    // 0 to 255
-  u32 flags;        // ArbiterResult::Flags
+  u8 confidence;  // 0 to 255
+  u32 flags;      // ArbiterResult::Flags
   // Standard deviation of the times between beats, in milliseconds; 0: not measured. The first generation never
   // measures it. The first value of a measurement can be hundreds of milliseconds too high. While the wearer moves, the
   // latest value at rest is repeated.

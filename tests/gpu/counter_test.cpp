@@ -9,7 +9,7 @@
 
 namespace {
 constexpr u32 kCounter = 0x12300, kSelector = 0x12308,
-              kListed = 0x12310;  // three registers without a function in the simulated GPU
+              kListed = 0x12310;              // three registers without a function in the simulated GPU
 constexpr u64 kPowerSamplesEnabled = 0x4324;  // a register of the power controller
 
 struct GpuCounters : testing::Test {

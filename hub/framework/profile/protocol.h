@@ -30,7 +30,7 @@ enum ProfileProperty : u32 {
   kProfileRecords = 209,
   kProfileSession = 210,  // u32, remaining microseconds of the session; at its end the host gets all records
   kProfileRecordQueue = 212,  // ProfileQueueLocation; reading returns u8, whether there is a queue
-  kProfileEnabled = 213,  // written as u32, read as u8; has no effect
+  kProfileEnabled = 213,      // written as u32, read as u8; has no effect
   kProfileSequenceNumber = 214,
 };
 

@@ -194,7 +194,7 @@ u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool is_up_to_d
 
 bool agc_must_readjust(AgcChannel& channel, const AgcSamples& samples) {
   constexpr u32 kSecond = 256;
-  constexpr u32 kInterval = kSecond / 4;  // short enough to notice the sunlight in each swing of the arm
+  constexpr u32 kInterval = kSecond / 4;     // short enough to notice the sunlight in each swing of the arm
   constexpr u32 kMaxDimTime = 30 * kSecond;  // brief shade must not interrupt the heart rate
   if (channel.state != kAgcSettled || channel.is_manual) return false;
   channel.saturated_frames += is_overexposed(channel, samples);

@@ -181,7 +181,8 @@ TEST(GainControl, AdjustsAgainAfterStrongLight) {
   agc_client_enable(kAgcTachogramClient, 1);
   measure_for(2);
   const u8 current = case_.current, gain = case_.gain;
-  for (const double seconds : {4.0, 1.5}) {  // after the shorter time, the adjustment to the light has just ended
+  // After the shorter time, the adjustment to the light has just ended.
+  for (const double seconds : {4.0, 1.5}) {
     SCOPED_TRACE(seconds);
     case_.daylight = 1;
     measure_for(seconds);
@@ -200,7 +201,8 @@ TEST(GainControl, AdjustsOnlyOnceInConstantLight) {
   for (const double reflectance : {0.0, 0.05, 0.5})
     for (const double daylight : {0.02, 0.35, 1.0, 3.0})
       for (const u16 flags : {kSampleValid, kSampleSaturated}) {
-        SCOPED_TRACE(testing::Message() << reflectance << " in daylight of " << daylight << ", flags " << flags);
+        SCOPED_TRACE(testing::Message()
+                     << reflectance << " in daylight of " << daylight << ", flags " << flags);
         Skin case_{reflectance, daylight, 8};
         skin = &case_;
         reports = 0;
