@@ -61,6 +61,28 @@ TEST(SecondGenerationHeartRate, FollowsThePulseFromRestToARun) {
   }
 }
 
+// The steps and the swinging arm of a runner change the light as much as the pulse does.
+TEST(SecondGenerationHeartRate, FollowsARunnerWithTheFilterForQuickPulses) {
+  constexpr u8 kFilters = 0x6B;
+  constexpr double kPulse = 141;
+  Wearer wearer("sensefw_wx74");
+  wearer.machine.skin.pulse = [](double) { return kPulse; };
+  wearer.machine.start_movements({{soc::Wrist::running, 80}});
+  u32 results = 0;
+  double errors = 0;
+  wearer.host.on_report = [&](const host::SensingReport& report) {
+    const auto rate = host::heart_rate(report);
+    if (!rate || report.time < 20 * soc::kSecond) return;
+    ++results;
+    errors += std::abs(rate->beats_per_minute - kPulse);
+  };
+  wearer.set(kFilters, {4, 4, 4});
+  wearer.set(kMode, {kContinuous});
+  wearer.machine.session.run_for(75 * soc::kSecond);
+  ASSERT_GE(results, 8u);
+  EXPECT_LT(errors / results, 8);
+}
+
 // Before a workout, the host ends the continuous measurement and raises the limit for single beats. The measurement
 // ends some frames later, at a time that depends on the phase of its frames.
 TEST(SecondGenerationHeartRate, EndOfTheContinuousModeKeepsANewLimit) {
