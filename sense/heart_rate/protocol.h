@@ -12,6 +12,16 @@
 // generation, heart rates on dark skin are also not `valid` in the strongest sunlight: gain control keeps the LEDs dim
 // if daylight exceeds the limit even at the lowest gain.
 //
+// While the wearer moves, no heart rate is `valid`. For a workout, the host has to use `confidence` instead, and to
+// change these settings:
+//
+// - For kContinuousMode, request 0x6B {4, 4, 4} selects the filter for a pulse above 120. Without it, the second
+//   generation can report the swings of a runner's arm, even with a high confidence. With it, rates with a `confidence`
+//   above 40 are mostly right. After the workout, 0x6B {0, 4, 1} selects the usual filters again, since slow rates
+//   would often be too high. Each of these requests restarts the measurement, so the next report comes five seconds
+//   later. The first generation does not need them.
+// - For kBeatMode, both generations need request 0x70: see HeartBeatReport.
+//
 // In kContinuousMode, the device can also watch for unusual heart rates of a resting wearer:
 //
 // 1. The host enables this with 0x82 {1} for rates above a threshold (0x87), or with 0x94 {1} for rates below one (the
@@ -66,9 +76,10 @@ struct HeartRateReport {
 };
 static_assert(sizeof(HeartRateReport) == 37);
 
-// If the heart beats more than 150 times per minute, the host receives only about every second beat. For workouts, it
-// can raise this limit to 200 with request 0x70 {1, 200, 0} before it selects kBeatMode. The end of kContinuousMode
-// resets the limit, so the host has to select mode 0 before this request.
+// If the heart beats more than 150 times per minute, the host receives only about every second beat. While the wearer
+// runs, beats are already missing above 100, since the movement shifts them. For workouts, the host can raise this
+// limit to 200 with request 0x70 {1, 200, 0} before it selects kBeatMode. About a third of a runner's beats still have
+// wrong times then. The end of kContinuousMode resets the limit, so the host has to select mode 0 before this request.
 //
 // When the watch is taken off, no light returns any more, but the reports continue. Some of these beats are even
 // confirmed. The host can recognise them by their `level` of 0.

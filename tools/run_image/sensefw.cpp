@@ -142,6 +142,8 @@ void show_continuous_heart_rate(host::SensingMachine& machine) {
   constexpr soc::Time kInterval = 15 * soc::kSecond;
   constexpr double kSeconds = 30;     // duration of each activity
   constexpr double kAdaptation = 10;  // time constant with which the heart follows the activity, in seconds
+  constexpr u8 kPulseFilters = 0x6B;  // only the second generation needs this request
+  const host::SensingHost::Bytes kForWorkouts{4, 4, 4}, kUsual{0, 4, 1};
   host::HeartRate last{};
   machine.host.on_report = [&](const host::SensingReport& report) {
     if (const auto rate = host::heart_rate(report)) last = *rate;
@@ -158,7 +160,11 @@ void show_continuous_heart_rate(host::SensingMachine& machine) {
   std::vector<soc::Wrist::MovementPhase> phases{{soc::Wrist::lowered, 1}};
   for (const Activity& activity : kDayActivities) phases.push_back({activity.movement, kSeconds});
   machine.start_movements(phases);
+  bool was_running = false;
   for (const Activity& activity : kDayActivities) {
+    const bool runs = activity.movement == soc::Wrist::running;
+    if (std::exchange(was_running, runs) != runs)
+      ignore(machine.host.set(kTelurix, kPulseFilters, runs ? kForWorkouts : kUsual).status);
     const double start = now(), before = machine.skin.pulse(start);
     machine.skin.pulse = [=, &activity](double seconds) {
       return activity.pulse + (before - activity.pulse) * std::exp((start - seconds) / kAdaptation);
