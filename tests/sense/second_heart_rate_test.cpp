@@ -83,6 +83,24 @@ TEST(SecondGenerationHeartRate, FollowsARunnerWithTheFilterForQuickPulses) {
   EXPECT_LT(errors / results, 8);
 }
 
+// Each adjustment of the LEDs interrupts the heart rate for some seconds. The daylight at the wrist of a runner in the sun
+// changes with each swing of the arm, but not in the long term.
+TEST(SecondGenerationHeartRate, AdjustsTheLedsOnceForARunnerInTheSun) {
+  constexpr u8 kAdjustment = 0x48;
+  constexpr double kSwings = 1.35;  // per second
+  Wearer wearer("sensefw_wx74");
+  u32 adjustments = 0;
+  wearer.host.on_report = [&](const host::SensingReport& report) {
+    adjustments += report.interface == kOptical && report.bytes[0] == kAdjustment;
+  };
+  wearer.set(kMode, {kContinuous});
+  for (double seconds = 0; seconds < 75; seconds += 0.1) {
+    wearer.machine.skin.daylight = 0.36 + 0.24 * std::sin(2 * std::numbers::pi * kSwings * seconds);
+    wearer.machine.session.run_for(100 * soc::kMillisecond);
+  }
+  EXPECT_EQ(adjustments, 1u);
+}
+
 // Before a workout, the host ends the continuous measurement and raises the limit for single beats. The measurement
 // ends some frames later, at a time that depends on the phase of its frames.
 TEST(SecondGenerationHeartRate, EndOfTheContinuousModeKeepsANewLimit) {
