@@ -18,7 +18,7 @@ constexpr s64 scale_by_strength(s64 value,
 }  // namespace
 
 void MatrixHandler::notify() {
-  for (Listener* const each : listeners_) each->on_matrix_changed(index_);
+  for (Listener* const each : listeners_) each->matrix_changed(index_);
 }
 
 bool MatrixHandler::is_active() const {

@@ -10,7 +10,7 @@ class MatrixHandler {
  public:
   class Listener {
    public:
-    virtual void on_matrix_changed(u32 index) = 0;
+    virtual void matrix_changed(u32 index) = 0;
 
    protected:
     ~Listener() = default;

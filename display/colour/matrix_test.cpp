@@ -49,7 +49,7 @@ TEST(ColourMatrix, NormalizationScalesAllChannelsByTheSameFactor) {
 }
 
 struct Counter : GXV::MatrixHandler::Listener {
-  void on_matrix_changed(u32 index) override { changes += index; }
+  void matrix_changed(u32 index) override { changes += index; }
   u32 changes = 0;
 };
 

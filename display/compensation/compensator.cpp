@@ -83,7 +83,7 @@ void TemperatureCompensator::update(u32 row_key) {
   if (table_->select_row(static_cast<s32>(row_key))) on_table_changed();
 }
 
-void TemperatureCompensator::on_matrix_changed(u32) {
+void TemperatureCompensator::matrix_changed(u32) {
   normalize_table();
   on_table_changed();
 }

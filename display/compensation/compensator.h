@@ -103,7 +103,7 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
  private:
   // Selects the row of a new table for the current brightness, and normalizes the gains.
   void prepare_new_table();
-  void on_matrix_changed(u32) override;
+  void matrix_changed(u32) override;
 
   bool has_read_temperature_ = false;
   u32 row_key_ = 0;  // the brightness that selects the row of a table; 0: not known yet

@@ -79,7 +79,7 @@ constexpr PixelFormatGroup kPixelFormatGroups[] = {
 };
 }  // namespace
 
-u32 compressed_tile_format(u32 code, u32 plane) {
+u32 compressed_tile_class(u32 code, u32 plane) {
   if (plane > 2) return kNoCompressedTileFormat;
   const FourCcText text(code);
   const std::string_view wanted(text.text, sizeof code);
@@ -155,7 +155,7 @@ bool verify_uc_surface(const HostSurface& surface, u32 index) {
   const u8 kind = surface.compression_kind(index);
   const bool is_lossy = kind == SurfaceCompression::kLossyTiles;
   const u32 loss = is_lossy ? record->loss & 3 : 0;
-  const CompressedTileFormat& tiles = kCompressedTileFormats[compressed_tile_format(format->code, index)];
+  const CompressedTileFormat& tiles = kCompressedTileFormats[compressed_tile_class(format->code, index)];
   const u64 across = blocks(plane.width, tile_width), down = blocks(plane.height, tile_height);
   u64 data = across * down * tiles.sizes[loss];
   if (is_lossy || kind == SurfaceCompression::kTiles)

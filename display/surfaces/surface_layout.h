@@ -27,6 +27,6 @@ bool verify_kpw_surface(const HostSurface& surface, u32 plane);
 bool verify_uc_surface(const HostSurface& surface, u32 plane);  // checks a plane of compressed tiles
 
 constexpr u32 kNoCompressedTileFormat = 27;
-u32 compressed_tile_format(u32 code, u32 plane);
+u32 compressed_tile_class(u32 code, u32 plane);
 
 }  // namespace GXV

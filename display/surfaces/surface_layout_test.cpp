@@ -66,7 +66,7 @@ TEST(SurfaceLayout, RequiresEnoughMemoryForCompressedTiles) {
   EXPECT_FALSE(verify(kSize - 1));
   tiles.row_pitch = 1919;
   EXPECT_FALSE(verify(kSize));
-  EXPECT_EQ(compressed_tile_format('v2a8', 2), 1u);
-  EXPECT_EQ(compressed_tile_format('BGRA', 1), kNoCompressedTileFormat);
+  EXPECT_EQ(compressed_tile_class('v2a8', 2), 1u);
+  EXPECT_EQ(compressed_tile_class('BGRA', 1), kNoCompressedTileFormat);
 }
 }  // namespace

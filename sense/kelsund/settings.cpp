@@ -20,13 +20,13 @@ std::optional<IoStatus> KelsundMode::request(u32 mode) {
 // stream's vote.
 void kelsund_mode_settle() {
   if (!kelsund_mode.is_change_pending()) return;
-  if (!kelsund_mode.requested) activity_level_vote(kKelsundActivityLevelClient, ActivityLevel::idle);
+  if (!kelsund_mode.requested) client_level_vote(kKelsundActivityLevelClient, ActivityLevel::idle);
   kelsund_mode = {.current = kelsund_mode.requested};
 }
 
 void kelsund_mode_reset() {
   kelsund_mode = {};
-  activity_level_vote(kKelsundActivityLevelClient, ActivityLevel::idle);
+  client_level_vote(kKelsundActivityLevelClient, ActivityLevel::idle);
 }
 
 void kelsund_clear_clock_statistics() {

@@ -11,7 +11,7 @@ std::optional<IoStatus> answer;
 }  // namespace
 
 u32 comm_iface_send(u8, const void*, u32, u32) { return 0; }
-void activity_level_vote(u32, ActivityLevel) { answer = kelsund_mode.request(kStream); }
+void client_level_vote(u32, ActivityLevel) { answer = kelsund_mode.request(kStream); }
 
 // While the chip's thread completes a change of the mode, the host's thread can preempt it and request another change.
 TEST(KelsundMode, RefusesRequestsUntilAChangeIsComplete) {

@@ -72,7 +72,7 @@ IoStatus set_mode(const u8& mode) {
   if ((mode != kOff && mode != kStream) || !is_steady) return IoStatus::unsupported;
   if (const auto answer = kelsund_mode.request(mode)) return *answer;
   if (mode == kStream) {
-    activity_level_vote(kKelsundActivityLevelClient, ActivityLevel::high);
+    client_level_vote(kKelsundActivityLevelClient, ActivityLevel::high);
     ignore(kls_start(true));
   } else if (kls_state == kKelsundRunning) {
     kls_state = kKelsundStopping;

@@ -121,7 +121,7 @@ CommStatus optical_request_mode(u32 client, u32 mode) {
 void optical_vote_for_activity_level(u32 client, ActivityLevel level) {
   constexpr ActivityLevelClient kLevels[] = {kHeartRateActivityLevelClient, kFerraneActivityLevelClient,
                                              kVandrelActivityLevelClient};
-  activity_level_vote(kLevels[client], level);
+  client_level_vote(kLevels[client], level);
 }
 
 namespace {

@@ -42,7 +42,7 @@ bool has_power_hold(u32 client) { return power_holds[client]; }
 
 bool is_dram_awake() { return wakes.count; }
 
-void activity_level_vote(u32 client, ActivityLevel level) { levels[client] = {static_cast<u32>(level), 0}; }
+void client_level_vote(u32 client, ActivityLevel level) { levels[client] = {static_cast<u32>(level), 0}; }
 ClientActivityLevels highest_activity_levels() {
   return {std::ranges::max(levels, {}, &ClientActivityLevels::highest).highest,
           std::ranges::max(levels, {}, &ClientActivityLevels::second_highest).second_highest};

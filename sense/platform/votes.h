@@ -42,7 +42,7 @@ enum ActivityLevelClient : u32 {
 };
 // How busy a client is. The host can read the highest level of all clients.
 enum class ActivityLevel : u8 { idle, low, high };
-void activity_level_vote(u32 client, ActivityLevel level);
+void client_level_vote(u32 client, ActivityLevel level);
 struct ClientActivityLevels {
   u32 highest, second_highest;
 };

@@ -143,10 +143,10 @@ void UPBlock_ColorManager::register_matrix_handler(MatrixHandler& handler) {
   }
   if (handler.index() == 2) matrix_handler_ = &handler;
   handler.add_listener(*this);
-  on_matrix_changed(handler.index());
+  matrix_changed(handler.index());
 }
 
-void UPBlock_ColorManager::on_matrix_changed(u32 index) {
+void UPBlock_ColorManager::matrix_changed(u32 index) {
   matrix_changed_ |= index == 2;
   pipe.request_kpe();
 }

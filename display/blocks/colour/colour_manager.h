@@ -62,7 +62,7 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
 
   Control compute_control() const;
   bool needs_matrix() const;
-  void on_matrix_changed(u32 index) override;
+  void matrix_changed(u32 index) override;
   void program_matrix(Control control);
   void program_tables(Control control);
   void program_signal_conversion_matrix();

@@ -29,7 +29,7 @@ class WPMatrixHandler final : MatrixHandler::Listener {
   const ColourMatrix& compute();
 
  private:
-  void on_matrix_changed(u32) override { changed(); }
+  void matrix_changed(u32) override { changed(); }
   void changed();
   bool is_colour_manager_last_stage() const {
     return reference_ && reference_->is_colour_manager_last_stage();

@@ -7,7 +7,7 @@
 
 namespace GXV {
 
-void LayerHeadroom::on_matrix_changed(u32) {
+void LayerHeadroom::matrix_changed(u32) {
   constexpr float kOne = 0x1p32f;
   constexpr u32 kCoefficients = 3;  // index of the coefficients, which follow the offsets
   gain_ = 1;

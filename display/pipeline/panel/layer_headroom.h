@@ -38,7 +38,7 @@ class LayerHeadroom final : MatrixHandler::Listener {
   const HeadroomValues& of(u32 layer) const { return figures_[layer]; }
 
  private:
-  void on_matrix_changed(u32) override;
+  void matrix_changed(u32) override;
   HeadroomValues compute_headroom_values(const Surface& surface, const Panel& panel) const;
 
   float light_to_signal(float light) const;

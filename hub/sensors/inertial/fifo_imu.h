@@ -90,8 +90,8 @@ class FifoImu : public HMXImuDriver {
     u32 interval, secondary, latency;
   };
 
-  constexpr FifoImu(const ImuModel& model, HMXRegisterPort& port, ImuAccelerometer& accelerometer,
-                    ImuGyroscope& gyroscope, const TimeBase::ClockDurations& time_base)
+  constexpr FifoImu(const ImuModel& model, HMXRegisterPort& port, ImuAccelPart& accelerometer,
+                    ImuGyroPart& gyroscope, const TimeBase::ClockDurations& time_base)
       : model_(model),
         port_(port),
         accelerometer_(accelerometer),
@@ -166,8 +166,8 @@ class FifoImu : public HMXImuDriver {
 
   const ImuModel& model_;
   HMXRegisterPort& port_;
-  ImuAccelerometer& accelerometer_;
-  ImuGyroscope& gyroscope_;
+  ImuAccelPart& accelerometer_;
+  ImuGyroPart& gyroscope_;
   RegisterShadow registers_;
   FifoReader fifo_;
   TimeBase time_base_;

@@ -96,10 +96,10 @@ class ImuSensorBase : public Kind {
   HMXImuDriver* driver_;
 };
 
-class ImuAccelerometer final : public ImuSensorBase<Accel, HMXImuDriver::kAccelerometer> {
+class ImuAccelPart final : public ImuSensorBase<Accel, HMXImuDriver::kAccelerometer> {
  public:
-  constexpr explicit ImuAccelerometer(HMXImuDriver& driver,
-                                      AccelController::Filters filters = AccelController::kSelectableFilters)
+  constexpr explicit ImuAccelPart(HMXImuDriver& driver,
+                                  AccelController::Filters filters = AccelController::kSelectableFilters)
       : ImuSensorBase(driver, controller_), controller_(*this, filters) {}
 
  private:
@@ -109,7 +109,7 @@ class ImuAccelerometer final : public ImuSensorBase<Accel, HMXImuDriver::kAccele
   ControllerWithClientStorage<AccelController, kMaxHostProcessClients + kMaxServiceClients> controller_;
 };
 
-class ImuGyroscope : public ImuSensorBase<Gyro, HMXImuDriver::kGyroscope> {
+class ImuGyroPart : public ImuSensorBase<Gyro, HMXImuDriver::kGyroscope> {
  public:
   IoStatus getRangeTable(Writer& out) override {
     return call_driver([&] { return driver_->rangeTable(HMXImuDriver::kGyroscope, out); });
@@ -117,15 +117,15 @@ class ImuGyroscope : public ImuSensorBase<Gyro, HMXImuDriver::kGyroscope> {
 
  protected:
   using ImuSensorBase::ImuSensorBase;
-  ~ImuGyroscope() = default;
+  ~ImuGyroPart() = default;
 };
 
 template <typename Controller>
-class ImuGyroscopeWithController final : public ImuGyroscope {
+class ImuGyroPartWithController final : public ImuGyroPart {
  public:
   template <typename... Arguments>
-  constexpr explicit ImuGyroscopeWithController(HMXImuDriver& driver, Arguments... arguments)
-      : ImuGyroscope(driver, controller_), controller_(*this, arguments...) {}
+  constexpr explicit ImuGyroPartWithController(HMXImuDriver& driver, Arguments... arguments)
+      : ImuGyroPart(driver, controller_), controller_(*this, arguments...) {}
 
  private:
   ControllerWithClientStorage<Controller, 8> controller_;

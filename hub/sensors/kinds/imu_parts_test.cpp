@@ -52,9 +52,9 @@ class PlayedDriver final : public HMXImuDriver {
   std::array<u32, 3> asked[kPartCount]{};
 };
 constinit PlayedDriver driver, other_driver;
-constinit ImuAccelerometer accel(driver);
-constinit ImuGyroscopeWithController<ImuGyroController> gyro(driver, 1'250, 5'000);
-constinit ImuGyroscopeWithController<ImuGyroController> lost_gyro(other_driver, 0, 0);
+constinit ImuAccelPart accel(driver);
+constinit ImuGyroPartWithController<ImuGyroController> gyro(driver, 1'250, 5'000);
+constinit ImuGyroPartWithController<ImuGyroController> lost_gyro(other_driver, 0, 0);
 
 IoStatus PlayedDriver::configureRates(u32 part, u32 interval, u32, u32 mode, u32 secondary) {
   asked[part] = {interval, mode, secondary};

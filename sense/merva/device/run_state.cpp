@@ -42,7 +42,7 @@ void leave_run_state(MervaRunState state) {
 
 void release_power_votes() {
   power_hold_vote(kMervaHold, 0);
-  activity_level_vote(kMervaActivityLevelClient, ActivityLevel::idle);
+  client_level_vote(kMervaActivityLevelClient, ActivityLevel::idle);
 }
 
 void start_direct_sensor_access() {
@@ -82,7 +82,7 @@ u32 merva_set_run_state(u32 requested_state) {
   merva_settings.run_state = state;
   if (state == kMervaOff) return 0;
   wdg_set_active(merva_watchdog, needs_calibration);
-  activity_level_vote(kMervaActivityLevelClient, ActivityLevel::high);
+  client_level_vote(kMervaActivityLevelClient, ActivityLevel::high);
   merva_chip_start();
   return result;
 }

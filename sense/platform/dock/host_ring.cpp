@@ -86,24 +86,23 @@ bool tl_scm_host_ring_is_replaced() {
 }
 
 HostRingIndices tl_scm_host_ring_indices() { return indices; }
-u32 tl_scm_host_ring_used_bytes() { return (end() + data_capacity() - indices.read) % data_capacity(); }
-u32 tl_scm_host_ring_free_bytes() { return data_capacity() - 1 - tl_scm_host_ring_used_bytes(); }
+u32 tl_scm_remote_used() { return (end() + data_capacity() - indices.read) % data_capacity(); }
+u32 tl_scm_remote_free() { return data_capacity() - 1 - tl_scm_remote_used(); }
 
-bool tl_scm_host_ring_has_space(u32 bytes) {
-  if (tl_scm_host_ring_free_bytes() < bytes) exchange_indices();
-  if (tl_scm_host_ring_free_bytes() < bytes && indices.read == indices.write) {
+bool tl_scm_remote_wait_space(u32 bytes) {
+  if (tl_scm_remote_free() < bytes) exchange_indices();
+  if (tl_scm_remote_free() < bytes && indices.read == indices.write) {
     // The packet is larger than the ring, so the host has to read its first part now.
     publish(hidden);
     exchange_indices();
   }
-  return tl_scm_host_ring_free_bytes() >= bytes;
+  return tl_scm_remote_free() >= bytes;
 }
 
 // Returns after the data was copied, so that the caller can then remove it from its own ring.
 u32 tl_scm_host_ring_write(std::span<const u8> bytes) {
-  if (!tl_scm_host_ring_has_space(kDockAlignment)) return 0;
-  const u32 length =
-      std::min(static_cast<u32>(bytes.size()), tl_scm_host_ring_free_bytes() & ~(kDockAlignment - 1));
+  if (!tl_scm_remote_wait_space(kDockAlignment)) return 0;
+  const u32 length = std::min(static_cast<u32>(bytes.size()), tl_scm_remote_free() & ~(kDockAlignment - 1));
   const u32 at = end(), first = std::min(length, data_capacity() - at);
   copy_to_host(bytes.data(), kIndicesSize + at, first);
   if (length > first) copy_to_host(bytes.data() + first, kIndicesSize, length - first);
@@ -116,5 +115,5 @@ void tl_scm_host_ring_publish_bytes(u32 incomplete) { publish(hidden - std::min(
 
 bool tl_scm_host_ring_publish_index() {
   exchange_indices();
-  return tl_scm_host_ring_used_bytes() >= place.threshold;
+  return tl_scm_remote_used() >= place.threshold;
 }

@@ -47,8 +47,8 @@ struct HostRingIndices {
   u32 write, read;  // the firmware's index, and the latest known index of the host
 };
 HostRingIndices tl_scm_host_ring_indices();
-u32 tl_scm_host_ring_used_bytes();
-u32 tl_scm_host_ring_free_bytes();
+u32 tl_scm_remote_used();
+u32 tl_scm_remote_free();
 // Returns whether there is enough room. If not, fetches the host's latest index once and checks again.
-bool tl_scm_host_ring_has_space(u32 bytes);
+bool tl_scm_remote_wait_space(u32 bytes);
 void tl_scm_dma_done();

@@ -94,7 +94,7 @@ bool start_touch_device() {
   if (!start_zembla({tulvo_packet_handler, tulvo_reset_request}) ||
       comm_iface_register(kTouch, &kTouchDevice) != 0)
     KSQ_abort("[tulvo] comms failed to initialize: %i", 1);
-  activity_level_vote(kTouchActivityLevelClient, ActivityLevel::low);
+  client_level_vote(kTouchActivityLevelClient, ActivityLevel::low);
   return KSQ_thread_create("tulvo", tulvo_thread_main, nullptr, nullptr, kTouchThread.stack_size,
                            kTouchThread.priority);
 }

@@ -327,8 +327,8 @@ void Bmi262::printStatus(u32 section, TaggedWriter& out) {
 
 namespace {
 extern Bmi262 bmi262_driver;
-constinit ImuAccelerometer accelerometer(bmi262_driver, AccelController::kFixedFilter);
-constinit ImuGyroscopeWithController<ControllerWithDefaultMode> gyroscope(bmi262_driver);
+constinit ImuAccelPart accelerometer(bmi262_driver, AccelController::kFixedFilter);
+constinit ImuGyroPartWithController<ControllerWithDefaultMode> gyroscope(bmi262_driver);
 constinit Bmi262 bmi262_driver(kModel, bmi262_port, accelerometer, gyroscope);
 }  // namespace
 SERVICE(bmi262, bmi262_driver);

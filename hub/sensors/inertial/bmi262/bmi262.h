@@ -11,8 +11,8 @@ struct Bmi262Model {
 
 class Bmi262 final : private Bmi262Model, public FifoImu {
  public:
-  constexpr Bmi262(const ImuModel& model, HMXRegisterPort& port, ImuAccelerometer& accelerometer,
-                   ImuGyroscope& gyroscope)
+  constexpr Bmi262(const ImuModel& model, HMXRegisterPort& port, ImuAccelPart& accelerometer,
+                   ImuGyroPart& gyroscope)
       : Bmi262Model{model}, FifoImu(own_model, port, accelerometer, gyroscope, kInitialTimeBase) {}
 
   IoStatus probe(u32& score) override;

@@ -134,8 +134,8 @@ void Bmi284::printStatus(u32 section, TaggedWriter& out) {
 
 namespace {
 extern Bmi284 bmi284_driver;
-constinit ImuAccelerometer accelerometer(bmi284_driver);
-constinit ImuGyroscopeWithController<ImuGyroController> gyroscope(bmi284_driver, 0, 1250);
+constinit ImuAccelPart accelerometer(bmi284_driver);
+constinit ImuGyroPartWithController<ImuGyroController> gyroscope(bmi284_driver, 0, 1250);
 constinit Bmi284 bmi284_driver(bmi284_port, accelerometer, gyroscope);
 }  // namespace
 SERVICE(bmi284, bmi284_driver);

@@ -5,7 +5,7 @@
 
 class Bmi284 final : public Bmi284Family {
  public:
-  constexpr Bmi284(HMXRegisterPort& port, ImuAccelerometer& accelerometer, ImuGyroscope& gyroscope)
+  constexpr Bmi284(HMXRegisterPort& port, ImuAccelPart& accelerometer, ImuGyroPart& gyroscope)
       : Bmi284Family(kModel, port, accelerometer, gyroscope, {}) {}
 
   IoStatus start(RunLoop& main) override;

@@ -153,8 +153,8 @@ void Bmi284tc::printStatus(u32 section, TaggedWriter& out) {
 
 namespace {
 extern Bmi284tc bmi284tc_driver;
-constinit ImuAccelerometer accelerometer(bmi284tc_driver);
-constinit ImuGyroscopeWithController<ImuGyroController> gyroscope(bmi284tc_driver, 1250, 5000);
+constinit ImuAccelPart accelerometer(bmi284tc_driver);
+constinit ImuGyroPartWithController<ImuGyroController> gyroscope(bmi284tc_driver, 1250, 5000);
 constinit Bmi284tc bmi284tc_driver(bmi284tc_port, accelerometer, gyroscope);
 }  // namespace
 SERVICE(bmi284tc, bmi284tc_driver);

@@ -8,7 +8,7 @@
 
 class Bmi284tc final : public Bmi284Family {
  public:
-  constexpr Bmi284tc(HMXRegisterPort& port, ImuAccelerometer& accelerometer, ImuGyroscope& gyroscope)
+  constexpr Bmi284tc(HMXRegisterPort& port, ImuAccelPart& accelerometer, ImuGyroPart& gyroscope)
       : Bmi284Family(kModel, port, accelerometer, gyroscope, {}) {}
 
   IoStatus start(RunLoop& main) override;

@@ -56,7 +56,7 @@ IoStatus set_mode(const u8& mode) {
   if (orvane_aux.is_direct) return IoStatus::not_permitted;
   if (mode > kSingleMeasurementMode || !can_change_to_mode(mode)) return IoStatus::unsupported;
   if (const auto answer = kelsund_mode.request(mode)) return *answer;
-  if (mode) activity_level_vote(kKelsundActivityLevelClient, ActivityLevel::high);
+  if (mode) client_level_vote(kKelsundActivityLevelClient, ActivityLevel::high);
   constexpr u8 kKinds[] = {0, 0, 1, 2};
   ignore(orvane_aux_request(kKinds[mode]));
   return IoStatus::ok;
