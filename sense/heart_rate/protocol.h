@@ -84,8 +84,6 @@ static_assert(sizeof(HeartRateReport) == 37);
 // When the watch is taken off, no light returns any more, but the reports continue. Some of these beats are even
 // confirmed. The host can recognise them by their `level` of 0.
 //
-// In the second generation, beats that are not confirmed often have wrong times while the wearer runs.
-//
 // Beats can be missing for three to four seconds when the LEDs are adjusted because the wearer has stepped into strong
 // sunlight. The time of the first beat after that can be wrong by a tenth of a second.
 struct HeartBeatReport {
