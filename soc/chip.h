@@ -52,7 +52,11 @@ class Chip : public ChipInterface {
   ~Chip() override;
 
   // Call this for the first start, and to restart the core after a power-down.
-  void start(u64 entry, u64 argument = 0) { core.start(entry, argument); }
+  void start(u64 entry, u64 argument = 0) {
+    // Otherwise, a core without retention could lose its state before the firmware can save it.
+    control_block.set(ControlBlock::Control::offset, 0, 8);
+    core.start(entry, argument);
+  }
 
   // Called when the core and the blocks that share its power supply have lost their power. A board clears the registers
   // of its own blocks here.

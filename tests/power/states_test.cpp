@@ -46,6 +46,15 @@ struct Machine {
   host::ManagementProtocol& management = session.management;
 };
 
+TEST(Start, CoreWithoutRetentionCanStartAgainWhileItHasPower) {
+  Machine machine(false);
+  for (const u32 start : {1, 2}) {
+    SCOPED_TRACE(start);
+    machine.boot();
+    machine.session.run_for(100 * soc::kMillisecond);
+  }
+}
+
 TEST(CoprocessorSleep, ThreadsContinueAfterwards) {
   for (const u32 state : {KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP,
                           KSQ_POWER_SLEEP}) {
