@@ -85,7 +85,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
                         bool accumulate) const;
 
   // Conditions that influence the wear of the panel (program.cpp, counting.cpp)
-  void set_level(u32 level);  // sets the brightness of the display, in nits (16.16)
+  void set_level(u32 level);  // sets the brightness of the panel, in nits (16.16)
   void set_average_picture_level(
       double level);  // sets the average brightness of the picture; 1: completely white
   // Set the source of the temperatures; null: there is none any more. The 2D source provides a temperature for each

@@ -159,6 +159,7 @@ void UPBlock_BICS_v4::program_tables() {
 }
 
 void UPBlock_BICS_v4::set_level(u32 level) {
+  if (level == level_) return;
   record_exposure();  // the time until now counts with the old level
   level_ = level;
   dirty_ |= kBrightnessLevel;

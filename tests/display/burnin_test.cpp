@@ -303,6 +303,23 @@ TEST(PanelAgeing, IsFasterAtHighTemperatures) {
   EXPECT_NEAR(static_cast<double>(machine.pipe.get(kWear)), 32 / std::pow(0.6, 2), 1);
 }
 
+// The host limits the brightness, for example at night, without changing the one that it requests.
+TEST(PanelAgeing, IsSlowerIfTheBrightnessIsLimited) {
+  constexpr u32 kLimit = static_cast<u32>(GXV::RuntimeProperty::blNitsCap);
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  machine.session.boot();
+  driver.connect();
+  driver.start_burn_in_tracking();
+  driver.link.call(host_calls::set_fixed_point, kBrightness, 500 << 16);
+  driver.link.call(host_calls::set_uint32, kLimit, 100 << 16);
+  driver.wait(driver.show({}, 0xFFFFFF));
+  machine.session.run_for(3600 * soc::kSecond);
+  driver.wait(driver.show({}));
+  machine.session.run_for(soc::kSecond);
+  EXPECT_NEAR(driver.burn_in.read_history().words[8], 32 * 3600 * std::pow(0.1, 1.5), 40);
+}
+
 INSTANTIATE_TEST_SUITE_P(Everywhere, PanelAgeing, testing::Values("", "bics_mode=1"),
                          [](const auto& mode) { return *mode.param ? "OnDevice" : "AtTheHost"; });
 }  // namespace

@@ -11,7 +11,7 @@ PanelBrightness::PanelBrightness(PipeServices& pipe, WPMatrixHandler& white, con
     : pipe_(pipe),
       blocks_(blocks),
       correction_(pipe, white),
-      scale_(pipe, correction_, blocks.compensation.backlight, [this](float nits) { apply_nits(nits); }),
+      scale_(pipe, correction_, blocks.compensation.backlight, [this](float nits) { nits_changed(nits); }),
       dimming_(pipe, [this] { on_dimming_changed(); }),
       level_(pipe.properties, *this, 1 << 16),
       cap_(pipe.properties, *this, pipe.highest_brightness),
@@ -77,7 +77,6 @@ GXVStatus PanelBrightness::on_property_changed(RuntimeProperty id, bool is_new) 
 
 void PanelBrightness::brightness_changed(u32 nits) {
   trace(TraceCode::brightness_changed, 2, nits);
-  blocks_.burn_in.set_level(nits);
   blocks_.subpixels.set_brightness(nits);
   blocks_.compensation.set_level(nits);
   if (pipe_.is_lcd) blocks_.pixel_compensation.set_dim(nits);
@@ -92,6 +91,12 @@ void PanelBrightness::brightness_changed(u32 nits) {
 void PanelBrightness::release() {
   is_held_ = false;
   if (std::exchange(has_waiting_change_, false)) apply_nits(scale_.shown_nits());
+}
+
+// The panel wears according to its actual brightness, which can differ from the one that the host requests.
+void PanelBrightness::nits_changed(float nits) {
+  blocks_.burn_in.set_level(static_cast<u32>(nits * 65536));
+  apply_nits(nits);
 }
 
 void PanelBrightness::apply_nits(float nits) {
