@@ -26,7 +26,9 @@ class Sound : public AudioLinkDelegate {
     link_ = {};
     return IoStatus::ok;
   }
-  IoStatus stopAudioLinkIfNeeded(PYXAVDevice&, const AudioLinkData&) override { return IoStatus::ok; }
+  IoStatus stopAudioLinkIfNeeded(PYXAVDevice& device, const AudioLinkData& link) override {
+    return stopAudioLink(device, link);
+  }
   IoStatus delegateRequest(u64) override { return IoStatus::ok; }
   IoStatus getAudioLinkData(PYXAVDevice&, AudioLinkData& link) override {
     link = link_;

@@ -109,6 +109,26 @@ TEST_F(Television, PlaysOnlyThePreparedAudioFormat) {
   EXPECT_EQ(open(kDevice, "pyxav-device-zorc").property("Link")["Audio"]["LinkSampleRate"].number, 48'000u);
 }
 
+// The host does not stop the sound before the television is unplugged.
+TEST_F(Television, SoundEndsWhenItIsUnplugged) {
+  constexpr AudioLinkData kSound{.format = 1, .channels = 2, .sample_size = 16, .sample_rate = 48'000};
+  const auto run = [&](u32 step) {
+    return audio().command(step, 64, [&](AVRecord& fields) { fields.set(0, kSound); }).get<IoStatus>(3);
+  };
+  const auto plays = [&] {
+    return !open(kDevice, "pyxav-device-zorc").property("Link")["Audio"].members.empty();
+  };
+  controller().command(kWake, 16);
+  EXPECT_EQ(run(kPrepareSound), IoStatus::ok);
+  EXPECT_EQ(run(kStartSound), IoStatus::ok);
+  EXPECT_TRUE(plays());
+  controller().command(kSleep, 16);
+  EXPECT_FALSE(plays());
+  controller().command(kWake, 16);
+  EXPECT_FALSE(plays());
+  EXPECT_EQ(run(kStartSound), IoStatus::bad_argument) << "not prepared";
+}
+
 TEST_F(Television, ReceivesInfoFramesFromTheHost) {
   auto service = open(kService, "pyxav-service-zorc");
   const auto run = [&](u32 command, u32 type, bool flag) {
