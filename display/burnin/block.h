@@ -192,7 +192,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   // The wear by the displayed picture has been added to the sums in `exposure_` up to this time, in ticks. 0: the wear
   // by this picture is not added.
   u64 accounted_until_ = 0;
-  u64 changed_ = 0;               // ticks; time of the last change of the picture or its brightness
+  u64 changed_ = 0;  // ticks; time of the last change of the picture or its brightness
+  u64 delay_ = 0;    // how long the last frame of a moving picture was added after it was due, in ticks
   bool skips_always_on_ = false;  // collects no statistics in always-on mode
 
   std::optional<MemBlockAllocator> memory_;  // empty: the host's driver must provide memory

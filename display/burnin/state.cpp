@@ -105,14 +105,19 @@ u32 UPBlock_BICS_v4::forward_query(u64 first, u64) {
 // --- Exposure --------------------------------------------------------------------------------------------------------
 
 // Adds the last captured frame, which was displayed until now, to the sums. Because this takes long, only one frame in
-// a second is added while the picture moves; this frame represents the others.
+// 1.6 seconds is added while the picture moves; this frame represents the others. Animations often repeat every second
+// or two. With the golden ratio as interval, all their phases are counted.
 void UPBlock_BICS_v4::record_exposure(bool is_last) {
   if (!accounted_until_) return;
   const u64 now = _ksq_timebase_now(), passed = now - accounted_until_;
   const bool has_stood = now - std::exchange(changed_, now) >= second_ / 4;
-  if (passed < (has_stood || is_last ? second_ / 64 : second_)) return;
+  const bool is_moving = !has_stood && !is_last;
+  const u64 interval = is_moving ? second_ * 1618 / 1000 - delay_ : second_ / 64;
+  if (passed < interval) return;
   const double seconds = static_cast<double>(passed) / static_cast<double>(second_);
-  if (exposure_.start_bis_accum(seconds) == GXV_OK) accounted_until_ = now;
+  if (exposure_.start_bis_accum(seconds) != GXV_OK) return;
+  accounted_until_ = now;
+  delay_ = is_moving ? std::min(passed - interval, second_ / 4) : 0;
 }
 
 void UPBlock_BICS_v4::frame_done(u32) {
