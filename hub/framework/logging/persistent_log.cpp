@@ -1,5 +1,6 @@
 #include "hub/framework/logging/persistent_log.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "common/bytes.h"
@@ -53,14 +54,17 @@ bool PersistentLog::discard_oldest_batches(u32 size) {
   return true;
 }
 
+// The sizes are in the host's memory, so they can be wrong. If a batch seems to end behind the last one, all batches
+// are discarded.
 void PersistentLog::discard_batch() {
   const auto batch = bytes_.read_as<PackedLogBatch>(read_);
-  u32 at = bytes_.advance(read_, sizeof batch);
-  for (u32 left = batch.entries; left-- > 0;) {
-    const auto entry = bytes_.read_as<PackedLogEntry>(at, PackedLogEntry::kSize);
-    at = bytes_.advance(at, PackedLogEntry::kSize + static_cast<u32>(entry.size));
+  const u32 used = bytes_.distance(read_, write_);
+  u32 size = sizeof batch;
+  for (u32 left = batch.entries; left > 0 && size < used; --left) {
+    const auto entry = bytes_.read_as<PackedLogEntry>(bytes_.advance(read_, size), PackedLogEntry::kSize);
+    size += PackedLogEntry::kSize + static_cast<u32>(entry.size);
   }
-  read_ = announced_ = at;
+  read_ = announced_ = bytes_.advance(read_, std::min(size, used));
 }
 
 PackedLogWord PersistentLog::mark_entries_announced() {

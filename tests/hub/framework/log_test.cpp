@@ -10,6 +10,7 @@
 #include "host/pulvo.h"
 #include "host/text.h"
 #include "hub/framework/trace/format.h"
+#include "kernel/protocol/buffer_word.h"
 
 namespace {
 struct PackedLog : testing::Test {
@@ -38,6 +39,23 @@ TEST_F(PackedLog, HostDecodesEntriesToReadableText) {
   log.request_new_lines();
   session.run_for(soc::kMillisecond);
   EXPECT_TRUE(log.has_line("unexpected: msg=00b0000000001234"));
+}
+
+// The host overwrites the oldest records instead of reading them, and then the log's memory becomes full.
+TEST_F(PackedLog, ContinuesAfterTheHostHasDamagedItsMemory) {
+  const auto write_lines = [&](u32 count) {
+    for (u32 i = 0; i < count; ++i) (void)machine.driver.service("HMXApp").set(71, i);  // refused and logged
+  };
+  write_lines(200);
+  for (const host::MailboxTransfer& traffic : session.mailbox.transcript) {
+    if (!traffic.from_host || traffic.endpoint != 8) continue;
+    const SharedBuffer ring = decode_buffer(traffic.word);
+    std::ranges::fill(session.memory.at(ring.address, ring.size).bytes.subspan(sizeof(PackedLogRing), 1000),
+                      std::byte{0xFF});
+  }
+  write_lines(1500);
+  EXPECT_TRUE(
+      session.run_until([&] { return log.has_line("BEV os log persistence resumed"); }, 31 * soc::kSecond));
 }
 
 TEST(PackedLogStart, IgnoresOtherMessagesUntilTheHostProvidesMemory) {
