@@ -83,7 +83,9 @@ constexpr u8 kDeviceModeReportId = 0x00;
 // reports need kWakeByNotification.
 enum WakeMode : u8 {
   kWakeByReport = 1,  // together with the next urgent report, or when many are waiting; this is the default
-  kWakeByNotification = 2,  // immediately, if the host should wake up for them
+  // Immediately, if the host should wake up for them. In the second generation, this also keeps the DMA controller
+  // powered from the time when the host announces a ring (sense/platform/dock/host_ring.h), even while nothing is sent.
+  kWakeByNotification = 2,
 };
 
 // Reports of the firmware's own device.
