@@ -87,6 +87,8 @@ struct OpticalSample {
   u8 type = 0;
   // The first generation measures `value` with the LED off and `second_value` with the LED on, the second generation
   // the other way round.
+  // The second generation monitors skin contact with modulated light (`type` 12). Both values are then the same: a
+  // quarter of the light that returns, without daylight.
   s32 value = 0;
   u8 second_type = 0;
   s32 second_value = 0;

@@ -15,6 +15,8 @@ struct Skin {
   double reflectance = 0.5;  // share of the green light that is reflected; 0: the device is not worn
   // How much more light the photodiodes receive from an infrared LED than from a green one with the same current. Dark
   // skin absorbs most of the green light, but little of the infrared light. There, the factor is about 20.
+  // Only the model of the second generation's chip uses it. In the first generation, flickering sunlight on dark skin
+  // can therefore look as if the watch was taken off.
   double infrared = 4;
   double pulse_depth = 0.01;  // share of the reflected light that varies with the pulse; cold skin: 0.002
   // Light that reaches the photodiodes from outside, as a share of the front end's full light.

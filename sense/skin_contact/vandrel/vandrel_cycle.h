@@ -18,6 +18,11 @@ struct VandrelSample {
 #pragma pack(push, 1)
 // The host receives 64 rows per second. The light values are in 1/256 of a sample's unit. Except for `plain_dark`, they
 // are results of VandrelSample::dark_minus_lit().
+//
+// The values are proportional to the LEDs' currents and to the gains. The host receives these only once, in report 0x02
+// at the start. Gain control can change them during the measurement, for example in sunlight or when a heart-rate mode
+// ends. The values then jump, even without a flag. The optical frames, which the host enables with request 0x05 to the
+// optical device, contain the present currents and gains.
 struct VandrelMeasurementRow {
   enum Flags : u32 {
     kFirstRow = 0x2,
