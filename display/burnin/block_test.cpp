@@ -164,17 +164,18 @@ TEST_F(BurnInBlockTest, WearGrowsWithThePicturesDisplayTime) {
 
 // An animation lights the panel in the first half of every second.
 TEST_F(BurnInBlockTest, CountsAnimationsThatRepeatEverySecond) {
-  constexpr u32 kSeconds = 200, kFramesPerSecond = 10;
+  constexpr u32 kSeconds = 200;
   constexpr u8 kLight = 60;
   burn_in.send_history({});
-  for (u32 i = 0; i < kSeconds * kFramesPerSecond; ++i) {
-    frame();
-    settle();
-    const u8 light = i % kFramesPerSecond < kFramesPerSecond / 2 ? kLight : 0;
-    for (u32 c = 0; c < 3; ++c) std::ranges::fill(native_io_memory(reg(0x90830 + 4 * c)), light);
-    sleep_for(1'000'000 / kFramesPerSecond);
-  }
-  const double expected = kSeconds / 2 * kLight * kUnit;
+  for (const u32 frames_per_second : {10, 12})
+    for (u32 i = 0; i < kSeconds * frames_per_second; ++i) {
+      frame();
+      settle();
+      const u8 light = i % frames_per_second < frames_per_second / 2 ? kLight : 0;
+      for (u32 c = 0; c < 3; ++c) std::ranges::fill(native_io_memory(reg(0x90830 + 4 * c)), light);
+      sleep_for(1'000'000 / frames_per_second);
+    }
+  const double expected = kSeconds * kLight * kUnit;
   EXPECT_NEAR(burn_in.read_history().words[5], expected, 0.05 * expected);
 }
 
