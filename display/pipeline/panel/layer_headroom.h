@@ -10,9 +10,8 @@ namespace GXV {
 class LayerHeadroom final : MatrixHandler::Listener {
  public:
   struct Panel {
-    float
-        white_point_gain;  // the part of the panel's light that remains after the correction of the white point
-    float nits;            // brightness of white
+    float white_point_gain;  // the part of the panel's light that remains after the white point's correction
+    float nits;              // brightness of white
   };
   struct HeadroomValues {
     float headroom = 0;  // white of the panel divided by the brightest signal; 0: the layer is not visible
