@@ -1,9 +1,8 @@
 // Simulates the host's tasks in burn-in compensation. The host stores the history of the subpixels' wear while the
 // firmware does not run, and can read and provide the compensation.
 //
-//   BurnInHost burn_in = driver.burn_in();
-//   burn_in.send_history({});                // a new panel
-//   const auto history = burn_in.history();  // for the next start
+//   driver.burn_in.send_history({});                           // a new panel
+//   const auto history = driver.burn_in.read_history().words;  // for the next start
 #pragma once
 #include <functional>
 #include <span>
