@@ -11,7 +11,7 @@ PanelBrightness::PanelBrightness(PipeServices& pipe, WPMatrixHandler& white, con
     : pipe_(pipe),
       blocks_(blocks),
       correction_(pipe, white),
-      scale_(pipe, correction_, blocks.compensation.backlight, [this](float nits) { nits_changed(nits); }),
+      scale_(pipe, correction_, blocks.compensation.backlight, [this](float nits) { apply_nits(nits); }),
       dimming_(pipe, [this] { on_dimming_changed(); }),
       level_(pipe.properties, *this, 1 << 16),
       cap_(pipe.properties, *this, pipe.highest_brightness),
@@ -93,13 +93,9 @@ void PanelBrightness::release() {
   if (std::exchange(has_waiting_change_, false)) apply_nits(scale_.shown_nits());
 }
 
-// The panel wears according to its actual brightness, which can differ from the one that the host requests.
-void PanelBrightness::nits_changed(float nits) {
-  blocks_.burn_in.set_level(static_cast<u32>(nits * 65536));
-  apply_nits(nits);
-}
-
 void PanelBrightness::apply_nits(float nits) {
+  // The panel wears according to its actual brightness, which can differ from the one that the host requests.
+  blocks_.burn_in.set_level(static_cast<u32>(nits * 65536));
   if (is_held_) {
     has_waiting_change_ = true;
     return;

@@ -64,7 +64,6 @@ class PanelBrightness final : PropertyOwner {
  private:
   GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
   void brightness_changed(u32 nits);
-  void nits_changed(float nits);
   void apply_nits(float nits);
   template <typename Value>
   void schedule_panel_update(std::optional<Value>& pending_value, const Value& value);
