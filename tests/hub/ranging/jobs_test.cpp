@@ -240,6 +240,7 @@ TEST_F(RangingTest, WorksAfterARestartOfTheImage) {
   machine.restart();
   ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
   ranging.open();
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 0u);
   ranging.ranges.clear();
   range(2);
   run(100);
