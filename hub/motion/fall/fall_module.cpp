@@ -51,7 +51,6 @@ class FallModule final : public QVRMotionModule, public FallReportReceiver {
   ChannelReader<AccelerometerSample> high_rate_accelerometer_{channels::high_rate_accelerometer};
   ChannelReader<AccelerometerSample> accelerometer_{channels::accelerometer};
   ChannelReader<LowRateDeviceMotionSample> motion_{channels::low_rate_device_motion};
-  // Only enabled while the device moves, and after impacts.
   ChannelReader<GyroscopeSample> gyroscope_{channels::raw_gyroscope};
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
   ChannelReader<PressureSample> pressure_{channels::pressure};
@@ -115,7 +114,7 @@ void FallModule::on_motion(const LowRateDeviceMotionSample& entry) {
   update_gyroscope_request();
 }
 
-// Runs the gyroscope only while an impact may have happened, because it needs a lot of power.
+// Runs the gyroscope only while the device moves and after impacts, because it needs a lot of power.
 void FallModule::update_gyroscope_request() {
   const bool is_wanted = fall_->needs_gyroscope();
   if (is_wanted == gyroscope_.is_active()) return;
