@@ -41,7 +41,7 @@ class TesselAxisEstimator {
   void reset();
   TesselAxisRecord make_record(u64 time) const;
 
-  // Filtered movement: `device_acceleration_` is in the device's frame, the others are in the reference frame.
+  // Filtered movement: `device_acceleration_` and `down_` are in the device's frame, the others in the reference frame.
   QVRLowPassFilter3 device_acceleration_, reference_acceleration_, rotation_rate_, angular_acceleration_,
       down_;
   u64 last_time_ = 0;
