@@ -120,7 +120,7 @@ struct [[gnu::packed]] Configuration {
   // 0: the settings of the fall detection do not change, including `detects_falls`; 3: impacts are not counted.
   // The host also has to send GyroBiasFit (attitude/gyro_protocol.h), since no alert is sent without the attitude.
   // When the detection starts, the hub selects a range of the accelerometer that is wide enough for impacts. The host
-  // must not select a smaller one afterwards, neither with kRange nor with kCalibration
+  // must not select a smaller one afterwards with kRange, kCalibration or kScaledOrientationMatrix
   // (hub/sensors/kinds/motion_sensor.h).
   u8 fall_statistics;
   u8 records_falls, simulates_fall, studies_pressure, detects_falls;
