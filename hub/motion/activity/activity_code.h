@@ -10,7 +10,7 @@ enum ActivityCode : u32 {
   kWorkoutWalk = 0x20,  // a walk that is fast and long enough for the rule of `SetWorkoutWalkRule`
   kRunning = 0x40,
   kCycling = 0x80,
-  kRidingInVehicle = 0x1000,  // until the wearer is still, walks, runs, cycles or exercises
+  kRidingInVehicle = 0x1000,  // reported until the wearer is still, walks, runs, cycles or exercises
   kLightMovement = 0x100000,
   kExercise = 0x200000,
 
