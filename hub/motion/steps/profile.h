@@ -11,8 +11,7 @@ enum EnergyClass : u8 {
 };
 
 struct StepProfile {
-  // The host's number for this kind of workout. Only the host has a name for each number; this firmware only needs the
-  // properties that the functions below return.
+  // The host's number for this kind of workout. Only the host has a name for each number.
   u8 workoutType = kNoWorkout;
   u32 alternateProfileSetting = 0;  // a value other than 0 counts strokes of the arms instead of steps
   bool forceStepping = false;
