@@ -305,8 +305,7 @@ void FervonSensor::pass_event_to_sink(void* context, const PipelineEvent& event)
   event.for_each_report([&](Bytes report) { sensor.sink_(sensor.sink_context_, SensorReport(report)); });
 }
 
-// Delivers a report. This function is called for every sample, so it bypasses the pipeline if the sensor has no stages,
-// which is the case for most sensors.
+// Delivers a report. This function is called for every sample, so it bypasses the pipeline if the sensor has no stages.
 void FervonSensor::submitReport(const SensorReport& report) {
   if (pipeline_.has_pipeline_stages() || !pipeline_.report_size) return run_pipeline(report.all_bytes());
   if (sink_) sink_(sink_context_, report);
