@@ -73,7 +73,6 @@ void update_averages(AgcChannel& channel, const AgcSamples& samples) {
     if (!channel.is_photodiode_tuned(photodiode)) continue;
     const OpticalSample& sample = samples.all[i];
     AgcChannel::Averages& averages = channel.averages[photodiode];
-    // Follows the brightest daylight, as agc_evaluate() does.
     const double dark = std::max(dark_value(sample), 0);
     averages.dark = static_cast<float>(std::max(dark, share * dark + (1 - share) * averages.dark));
     averages.light =

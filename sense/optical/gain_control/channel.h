@@ -31,8 +31,8 @@ struct AgcChannel {
   static constexpr u8 kNoRateClass = 6;
 
   struct Averages {
-    // `light` only contains the light of the LED. During an adjustment, `dark` is the most daylight instead of its
-    // average: while the arm swings in sunlight, the photodiodes would otherwise saturate in a part of each swing.
+    // `light` only contains the light of the LED. `dark` follows the brightest daylight instead of its average: while
+    // the arm swings in sunlight, the photodiodes would otherwise saturate in a part of each swing.
     float dark, light;
   };
   struct Sums {
