@@ -9,6 +9,8 @@
 #include "sense/platform/timebase.h"
 
 namespace {
+constexpr u32 kSecond = 256;  // in the unit of AgcChannel::time
+
 u8 initial_gain(u32 measurement, u32 photodiode) {
   constexpr u8 kHigh = 5;
   const bool is_near = te_quolla_pd_near_led(measurement, photodiode);
@@ -113,6 +115,14 @@ bool is_gain_too_low(const AgcChannel& channel) {
   return false;
 }
 
+// Updates for how long a much higher gain has been possible.
+void update_dim_time(AgcChannel& channel, const AgcSamples& samples) {
+  constexpr u32 kInterval = kSecond / 4;  // short enough to notice the sunlight in each swing of the arm
+  if (channel.is_manual || channel.time % kInterval) return;
+  const bool is_dim = optical_meas_type_active(samples.all[0].type) && is_gain_too_low(channel);
+  channel.dim_time = static_cast<u16>(is_dim ? channel.dim_time + kInterval : 0);
+}
+
 // Performs one step of the state machine. Returns whether the next step can use the same frame.
 bool advance_state(AgcChannel& channel, const AgcSamples& samples, const AppliedGainSettings& applied) {
   switch (channel.state) {
@@ -139,7 +149,9 @@ bool advance_state(AgcChannel& channel, const AgcSamples& samples, const Applied
       return true;
     }
     case kAgcSettled:
-      if (applied.changes) update_averages(channel, samples);
+      if (!applied.changes) return false;
+      update_averages(channel, samples);
+      update_dim_time(channel, samples);
       return false;
     default: return false;
   }
@@ -194,15 +206,9 @@ u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool is_up_to_d
 }
 
 bool agc_must_readjust(AgcChannel& channel, const AgcSamples& samples) {
-  constexpr u32 kSecond = 256;
-  constexpr u32 kInterval = kSecond / 4;     // short enough to notice the sunlight in each swing of the arm
   constexpr u32 kMaxDimTime = 30 * kSecond;  // brief shade must not interrupt the heart rate
   if (channel.state != kAgcSettled || channel.is_manual) return false;
   channel.saturated_frames += is_overexposed(channel, samples);
-  if (channel.time % kInterval == 0) {
-    const bool is_dim = optical_meas_type_active(samples.all[0].type) && is_gain_too_low(channel);
-    channel.dim_time = static_cast<u16>(is_dim ? channel.dim_time + kInterval : 0);
-  }
   return channel.saturated_frames > samples.rate || channel.dim_time > kMaxDimTime;
 }
 

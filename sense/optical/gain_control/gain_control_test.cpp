@@ -217,6 +217,30 @@ TEST(GainControl, AdjustsOnlyOnceInConstantLight) {
       }
 }
 
+TEST(GainControl, KeepsLedCurrentAndGainWhileSamplesAreFaulty) {
+  constexpr u16 kCode = sample_code(23, 0);
+  for (const u32 frames_in_the_shade : {20, 21}) {
+    Skin case_{0.3, 1, 8};
+    skin = &case_;
+    const auto measure = [&](u32 frames, u16 flags) {
+      for (u32 i = 0; i < frames; ++i) {
+        OpticalSample sample = case_.measure();
+        sample.flags = flags;
+        agc_step({&sample, 1}, {&kCode, 1}, 0);
+      }
+    };
+    agc_client_enable(kAgcContinuousHeartRateClient, 1);
+    settle(kCode);
+    case_.daylight = 0.02;
+    measure(frames_in_the_shade, kSampleValid);
+    const u8 current = case_.current, gain = case_.gain;
+    measure(60u * case_.rate, kSampleUnreliable);
+    EXPECT_EQ(case_.current, current);
+    EXPECT_EQ(case_.gain, gain);
+    agc_client_enable(kAgcContinuousHeartRateClient, 0);
+  }
+}
+
 // Each adjustment interrupts the heart rate, so a walk under trees must not cause one in each shadow. With a swinging
 // arm, the shadows are much shorter.
 TEST(GainControl, IgnoresBriefShade) {
