@@ -76,9 +76,7 @@ class ContactDetector {
   u8 reason() const { return now_.reason; }
   State final_state() const { return last_state_; }  // the state before the detection ended
   State state() const { return now_.state; }
-  bool uses_second_photodiode() const {
-    return now_.uses_second_photodiode;
-  }  // returns whether the second photodiode is also used
+  bool uses_second_photodiode() const { return now_.uses_second_photodiode; }
   const ContactFilter& filter() const { return now_.filter; }
 
   void write_snapshot(Writer& to, bool with_flicker) const;  // writes all data on which the decision is based

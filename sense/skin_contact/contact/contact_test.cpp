@@ -276,8 +276,8 @@ TEST_F(Contact, AdjustsTheGainOnceBeforeReportingNoContact) {
 TEST_F(Contact, AdjustsTheGainOnceBeforeDaylightEndsIt) {
   detector.arm();
   monitor_contact(100);
-  daylight =
-      5'000'000;  // together with the LED's light, it exceeds the limit without saturating the photodiode
+  // Together with the LED's light, this exceeds the limit without saturating the photodiode.
+  daylight = 5'000'000;
   EXPECT_EQ(monitor_contact(30), Results{});
   EXPECT_EQ(tunings, 1u);
   EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOffSkin});
