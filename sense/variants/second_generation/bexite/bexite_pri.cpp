@@ -52,6 +52,6 @@ FrontEndState front_end_state() {
   return bexite_pri.state() == BexiteFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
 bool front_end_accepts_mode(u32 mode) {
-  return bexite_pri.is_started() || (!mode && front_end_state() == FrontEndState::unresponsive);
+  return bexite_pri.is_started() || (!mode && bexite_pri.is_unresponsive());
 }
 bool front_end_is_in_direct_mode() { return bexite_pri.is_direct; }
