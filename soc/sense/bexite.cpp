@@ -89,10 +89,9 @@ void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>&
   const bool is_external = !resource && get(0, kExternalSelectors) >> selector / 2 & 1;
   const bool is_infrared = resource == 1;
   for (u32 half = 0; half < halves; ++half) {
-    // Each half consists of two photodiodes.
-    const Light first = this->light(level / 255.0, 2 * half, is_infrared),
-                second = this->light(level / 255.0, 2 * half + 1, is_infrared);
-    const Light light{.dark = first.dark, .lit = (first.lit + second.lit) / 2};
+    // Each half consists of two photodiodes, which receive the same daylight.
+    Light light = this->light(level / 255.0, 2 * half, is_infrared);
+    light.lit = (light.lit + this->light(level / 255.0, 2 * half + 1, is_infrared).lit) / 2;
     const double gain = kGainFactors[get(0, kGains + channel / 2) >> (8 * (channel % 2) + 4 * half) & 7];
     const double shares[] = {is_modulated ? kModulatedLightShare * (light.lit - light.dark) : light.lit,
                              light.dark};
