@@ -17,9 +17,9 @@
 //
 // - For kContinuousMode, request 0x6B {4, 4, 4} selects the filter for a pulse above 120. Without it, the second
 //   generation can report the swings of a runner's arm, even with a high confidence. With it, rates with a `confidence`
-//   above 40 are mostly right. After the workout, 0x6B {0, 4, 1} selects the usual filters again, since slow rates
-//   would often be too high. Each of these requests restarts the measurement, so the next report comes five seconds
-//   later. The first generation does not need them.
+//   above 40 are mostly right for a pulse up to 155, but a quicker pulse is reported as 130 to 160. After the workout,
+//   0x6B {0, 4, 1} selects the usual filters again, since slow rates would often be too high. Each of these requests
+//   restarts the measurement, so the next report comes five seconds later. The first generation does not need them.
 // - For kBeatMode, both generations need request 0x70: see HeartBeatReport.
 //
 // In kContinuousMode, the device can also watch for unusual heart rates of a resting wearer:
