@@ -100,9 +100,7 @@ constexpr KSQ_ioreport_channel time_channel(u64 id, const char* name, KSQ_iorepo
           nullptr};
 }
 
-// "Sleep count" is the number of waits for interrupts in which the core can keep its state, and "Wake count" is the
-// number of those in which it has lost the state nevertheless. Other sleeps are not counted: power-downs, and waits of
-// cores without retention. "Power state" has the same counts, but its times include these sleeps.
+// kernel/protocol/ioreport_format.h says which sleeps these channels count.
 constexpr KSQ_ioreport_channel kChannels[] = {
     single_value_channel("KQDutyCl", "Duty cycle", 2, kUnitNone,
                          [](void*) -> u64 { return KSQ_power_get_duty_cycle(); }),

@@ -10,8 +10,8 @@
 // To read new values, the host sends kIoReportRefresh and waits for kIoReportRefreshedMessage.
 //
 // "Sleep count" is the number of waits for interrupts in which the core can keep its state, and "Wake count" is the
-// number of those in which it has lost the state nevertheless. Both stay 0 on cores without retention. The times in
-// "Power state" include all sleeps.
+// number of those in which it has lost the state nevertheless. Other sleeps are not counted: power-downs, and waits of
+// cores without retention. "Power state" has the same counts, but its times include these sleeps.
 #pragma once
 #include "common/fields.h"
 
