@@ -43,15 +43,15 @@ static_assert(offsetof(GpuCommandRing, write) == 0x30 && offsetof(GpuCommandRing
 // used. If more than about eight contexts always have long work, those with the highest numbers hardly get any time.
 struct [[gnu::packed]] GpuTimeSlice {
   static constexpr u8 kNone = 0xFF;
-  // If a context gets a time slice but no work follows, it loses the time slice after this number of scheduler passes.
-  // Once it has had work, it keeps the time slice until the host releases it, or another context needs its place.
+  // An idle context loses its time slice after this number of scheduler passes if `is_new` is still 1. Otherwise, it
+  // keeps the time slice until the host releases it, or another context needs its place.
   static constexpr s8 kMaxIdleSchedulerPasses = 4;
 
   u8 group;  // kNone until the scheduler has registered it
   u8 slot;
   s8 countdown;
   u8 level, weight;
-  u8 is_new;  // 1 until the scheduler has set the budget, which it does when there is work
+  u8 is_new;  // 1 until a scheduler pass has set the budget, which it only does while the context has work
   u32 budget, used;
   u64 channels[2];
   u8 mark;  // set to kNone and never read
