@@ -118,7 +118,7 @@ bool is_gain_too_low(const AgcChannel& channel) {
 // Updates for how long a much higher gain has been possible.
 void update_dim_time(AgcChannel& channel, const AgcSamples& samples) {
   constexpr u32 kInterval = kSecond / 4;  // short enough to notice the sunlight in each swing of the arm
-  if (channel.is_manual || channel.time % kInterval) return;
+  if (channel.time % kInterval || channel.is_manual) return;
   const bool is_dim = optical_meas_type_active(samples.all[0].type) && is_gain_too_low(channel);
   channel.dim_time = static_cast<u16>(is_dim ? channel.dim_time + kInterval : 0);
 }
