@@ -1,5 +1,6 @@
 // Writes 800 samples a second to the channel of the high-rate accelerometer, from which impacts are detected.
 #include "hub/motion/core/modules.h"
+#include "hub/sensors/kinds/motion_sensor.h"
 
 namespace {
 struct [[gnu::packed]] HighRateAccelerometerSettings {
@@ -26,7 +27,7 @@ class HighRateAccelerometer final : public QVRMotionModule {
   }
 
  private:
-  enum Property : u32 { kBandwidth = 4, kRange = 6 };  // `kBandwidth` in hertz; `kRange` in g
+  static constexpr u32 kBandwidth = kFilter;  // in hertz
 
   // Publishes a sample. Called on the accelerometer's run loop.
   static void on_sample(void*, const HMX_report& report) {
@@ -36,7 +37,7 @@ class HighRateAccelerometer final : public QVRMotionModule {
   }
 
   // Sets a property only if its value changes, because setting it disturbs the samples.
-  void set_property(Property key, u32 value) {
+  void set_property(u32 key, u32 value) {
     if (accelerometer_.getPropertyU32(key) != value) ignore(accelerometer_.setProperty(key, value));
   }
 
