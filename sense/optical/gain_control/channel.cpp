@@ -68,7 +68,7 @@ void apply_search_result(AgcChannel& channel) {
 }
 
 void update_averages(AgcChannel& channel, const AgcSamples& samples) {
-  const u32 unit = samples.rate ? 256 / samples.rate : 0;
+  const u32 unit = samples.rate ? kSecond / samples.rate : 0;
   const double share = 0.01 * unit;
   for (u32 i = 0; i < samples.all.size(); ++i) {
     const u32 photodiode = samples.codes[i] % 4u;
@@ -191,7 +191,7 @@ u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool is_up_to_d
     sums.brightest = std::max(sums.brightest, dark_value(samples.all[i]));
   }
   ++channel.frames;
-  channel.time = static_cast<u16>(channel.time + 256 / std::max(samples.rate, 1u));
+  channel.time = static_cast<u16>(channel.time + kSecond / std::max(samples.rate, 1u));
   if (channel.time < (agc_measurement_info(channel.measurement).is_slow ? 128 : 20)) return 0;
   for (u32 photodiode = 0; photodiode < AgcChannel::kPhotodiodeCount; ++photodiode) {
     if (!channel.is_photodiode_tuned(photodiode)) continue;

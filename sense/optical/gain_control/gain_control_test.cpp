@@ -72,6 +72,15 @@ void settle(u16 code) {
   EXPECT_EQ(reports, 1u);
 }
 
+// Measures frames whose samples have these flags, whatever the light.
+void measure_with_flags(u16 code, u32 frames, u16 flags) {
+  for (u32 i = 0; i < frames; ++i) {
+    OpticalSample sample = skin->measure();
+    sample.flags = flags;
+    agc_step({&sample, 1}, {&code, 1}, 0);
+  }
+}
+
 // Tests all kinds of skin and levels of daylight, including those that saturate the photodiodes before the first
 // adjustment.
 TEST(GainControl, FindsTheHighestUsableLight) {
@@ -207,11 +216,7 @@ TEST(GainControl, AdjustsOnlyOnceInConstantLight) {
         skin = &case_;
         reports = 0;
         agc_client_enable(kAgcContactClient, 1);
-        for (u32 frame = 0; frame < 60u * case_.rate; ++frame) {
-          OpticalSample sample = case_.measure();
-          sample.flags = flags;
-          agc_step({&sample, 1}, {&kCode, 1}, 0);
-        }
+        measure_with_flags(kCode, 60u * case_.rate, flags);
         EXPECT_EQ(reports, 1u);
         agc_client_enable(kAgcContactClient, 0);
       }
@@ -222,19 +227,12 @@ TEST(GainControl, KeepsLedCurrentAndGainWhileSamplesAreFaulty) {
   for (const u32 frames_in_the_shade : {20, 21}) {
     Skin case_{0.3, 1, 8};
     skin = &case_;
-    const auto measure = [&](u32 frames, u16 flags) {
-      for (u32 i = 0; i < frames; ++i) {
-        OpticalSample sample = case_.measure();
-        sample.flags = flags;
-        agc_step({&sample, 1}, {&kCode, 1}, 0);
-      }
-    };
     agc_client_enable(kAgcContinuousHeartRateClient, 1);
     settle(kCode);
     case_.daylight = 0.02;
-    measure(frames_in_the_shade, kSampleValid);
+    measure_with_flags(kCode, frames_in_the_shade, kSampleValid);
     const u8 current = case_.current, gain = case_.gain;
-    measure(60u * case_.rate, kSampleUnreliable);
+    measure_with_flags(kCode, 60u * case_.rate, kSampleUnreliable);
     EXPECT_EQ(case_.current, current);
     EXPECT_EQ(case_.gain, gain);
     agc_client_enable(kAgcContinuousHeartRateClient, 0);
