@@ -32,6 +32,10 @@ struct CoreWakeups : testing::Test {
     const host::Buffer counter = machine.session.variable("_ksq_wait_entries", sizeof(u32));
     return Reader(counter.bytes).read<u32>();
   }
+  void send_command(const auto& command) {
+    EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommandCode, bytes_of(command)).status,
+              IoStatus::ok);
+  }
 
   host::HubMachine machine;
 };
@@ -85,10 +89,6 @@ TEST_F(CoreWakeups, AreRareAfterTheHostHasUsedDeviceMotion) {
 // The detection of impacts can be on during a whole ride, and the baseband can request device motion for a long time.
 TEST_F(CoreWakeups, AreRareWhileImpactsAreDetected) {
   machine.board.start_movements({{Wrist::still, 100}});
-  const auto send_command = [this](const auto& command) {
-    EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommandCode, bytes_of(command)).status,
-              IoStatus::ok);
-  };
   send_command(GyroBiasFit{});
   send_command(ImpactCommand{.kind = ImpactCommand::kEnable});
   EXPECT_LE(wakeups_a_second(), 60);
@@ -100,10 +100,6 @@ TEST_F(CoreWakeups, AreRareWhileImpactsAreDetected) {
 // Some wearers leave the fall detection on all day. It needs the gyroscope while they move.
 TEST_F(CoreWakeups, AreRareWhileFallsAreDetectedDuringAWalk) {
   machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 100}});
-  const auto send_command = [this](const auto& command) {
-    EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommandCode, bytes_of(command)).status,
-              IoStatus::ok);
-  };
   send_command(GyroBiasFit{});
   send_command(Configuration{.fall_statistics = 3, .detects_falls = 1});
   EXPECT_LE(wakeups_a_second(), 30);
