@@ -44,7 +44,7 @@ void UnifiedPipeline::set_display_visible_gated(bool on) {
   if (!on && is_panel_lit_by_host() && pipe_.is_lcd) return;
   video_->set_display_visible(on);
   if (!on) return;
-  pipe_.brightness().release();
   pipe_.brightness().rewrite_brightness();
+  pipe_.brightness().release();
   if (link_calls_allowed && !is_aot_active()) call_host(driver_calls::panel_is_lit, true);
 }

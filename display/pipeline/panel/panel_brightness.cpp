@@ -94,13 +94,15 @@ void PanelBrightness::release() {
 }
 
 void PanelBrightness::apply_nits(float nits) {
-  // The panel wears according to its actual brightness, which can differ from the one that the host requests.
-  blocks_.burn_in.set_level(static_cast<u32>(nits * 65536));
+  const u32 level = static_cast<u32>(nits * 65536);
+  // The wear depends on the panel's actual brightness. It can be lower than the requested brightness, because the host
+  // can also set a limit.
+  blocks_.burn_in.set_level(level);
   if (is_held_) {
     has_waiting_change_ = true;
     return;
   }
-  trace(TraceCode::brightness_applied, static_cast<u32>(nits * 65536));
+  trace(TraceCode::brightness_applied, level);
   ++updates_;
   schedule_panel_update(pending_.level, {nits, static_cast<float>(picture_level_)});
 }

@@ -163,8 +163,8 @@ void UnifiedPipeline::on_swap_shown(const SwapRequest& request) {
   }
   pipe_.on_swap_shown(id);
   pacing_.on_frame_shown(id);
-  if (video_->is_link_ready()) pipe_.brightness().release();
   lighting_.on_frame_shown();
+  if (video_->is_link_ready()) pipe_.brightness().release();
 }
 
 // --- Swaps that are not shown ----------------------------------------------------------------------------------------
