@@ -10,8 +10,8 @@ enum class FrontEndState {
   busy
 };
 FrontEndState front_end_state();
-// Returns false if hosts must wait with this request until the chip has started. A measurement can also be ended (mode 0)
-// while the chip is unresponsive.
+// Returns false if hosts must wait with this request until the chip has started. Mode 0, which ends a measurement, is
+// also accepted while the chip is unresponsive.
 bool front_end_accepts_mode(u32 mode);
 bool front_end_is_in_direct_mode();  // returns whether the host controls the chip directly; no algorithm runs then
 void front_end_switch_on();          // the front end is never switched off again

@@ -303,7 +303,7 @@ TEST(PanelAgeing, IsFasterAtHighTemperatures) {
   EXPECT_NEAR(static_cast<double>(machine.pipe.get(kWear)), 32 / std::pow(0.6, 2), 1);
 }
 
-// The host limits the brightness, for example at night, without changing the one that it requests.
+// The host sets a limit, for example at night, and still requests a higher brightness.
 TEST(PanelAgeing, IsSlowerIfTheBrightnessIsLimited) {
   constexpr u32 kLimit = static_cast<u32>(GXV::RuntimeProperty::blNitsCap);
   host::DisplayMachine machine;

@@ -84,7 +84,7 @@ TEST(Lighting, RestoresTheBrightnessAfterThePanelWasSwitchedOff) {
 
 // When the display was switched off and on, the panel's memory contains no picture. If the panel lit up before the next
 // frame, the wearer would see a flash.
-TEST(Lighting, PanelStaysDarkUntilTheNextFrameIfItsBrightnessChangesAfterAPowerCycle) {
+TEST(Lighting, BrightnessChangeDoesNotLightAnEmptyPanel) {
   constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   Display display;
   display.session.boot();

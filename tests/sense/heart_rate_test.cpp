@@ -53,8 +53,8 @@ TEST_F(HeartRateTest, FollowsThePulseFromRestToARun) {
   EXPECT_EQ(get(kMode), Bytes{0});
 }
 
-// When the wearer steps into the sun, the firmware changes the LEDs' current, and the signal of the heart beats begins
-// anew. Its first value must not count as a beat.
+// When the wearer steps into the sun, the firmware changes the LEDs' current and resets the filters of the light. The
+// first value after the reset must not count as a beat.
 TEST_F(HeartRateTest, ReportsNoFalseBeatAfterAChangeOfTheLeds) {
   constexpr double kPulse = 84;
   machine.skin.pulse = [](double) { return kPulse; };

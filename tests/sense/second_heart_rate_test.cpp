@@ -61,7 +61,7 @@ TEST(SecondGenerationHeartRate, FollowsThePulseFromRestToARun) {
   }
 }
 
-// The steps and the swinging arm of a runner change the light as much as the pulse does.
+// While the wearer runs, steps and arm swings change the measured light as much as the pulse.
 TEST(SecondGenerationHeartRate, FollowsARunnerWithTheFilterForQuickPulses) {
   constexpr u8 kFilters = 0x6B;
   constexpr double kPulse = 141;
@@ -83,8 +83,8 @@ TEST(SecondGenerationHeartRate, FollowsARunnerWithTheFilterForQuickPulses) {
   EXPECT_LT(errors / results, 8);
 }
 
-// Each adjustment of the LEDs interrupts the heart rate for some seconds. The daylight at the wrist of a runner in the sun
-// changes with each swing of the arm, but not in the long term.
+// Each adjustment of the LEDs interrupts the heart rate for some seconds. While the wearer runs in the sun, the
+// daylight at the wrist changes with each swing of the arm, but not in the long term.
 TEST(SecondGenerationHeartRate, AdjustsTheLedsOnceForARunnerInTheSun) {
   constexpr u8 kAdjustment = 0x48;
   constexpr double kSwings = 1.35;  // per second

@@ -4,7 +4,7 @@
 
 Weights load_current_weights();
 
-// Rounds the weights to the digits that print() writes. So the result is what the firmware will use.
+// Rounds the weights as print() does. The result is equal to the weights that the firmware gets from the printed file.
 Weights rounded_for_file(const Weights&);
 
 // Writes the file to the standard output.

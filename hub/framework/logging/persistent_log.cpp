@@ -54,8 +54,8 @@ bool PersistentLog::discard_oldest_batches(u32 size) {
   return true;
 }
 
-// The sizes are in the host's memory, so they can be wrong. If a batch seems to end behind the last one, all batches
-// are discarded.
+// Discards the oldest batch. The host can overwrite the sizes in the log's memory. If the size of a batch exceeds that
+// of the whole log, all batches are discarded.
 void PersistentLog::discard_batch() {
   const auto batch = bytes_.read_as<PackedLogBatch>(read_);
   const u32 used = bytes_.distance(read_, write_);

@@ -29,7 +29,8 @@ class PeakTracker {
     return is_peak;
   }
   void skip_samples(u32 samples) { count_ += samples; }
-  // Call this when the signal begins anew, so that a lower first value does not make the previous one a peak.
+  // Must be called when the signal's filter was reset. Otherwise, the values before and after the reset would be
+  // compared, and the difference could count as a peak.
   void forget_last_value() {
     has_last_ = false;
     direction_ = -1;

@@ -28,8 +28,8 @@ static_assert(sizeof(MervaStatistics) == 36);
 
 void merva_increment_counter(MervaCounter counter);
 
-// How often the detection of turns has changed from waiting to collecting the crown's steps (`starts`), and back
-// (`ends`).
+// `starts` counts how often the detection of turns has begun to collect the crown's steps, and `ends` how often it has
+// stopped.
 extern struct MervaDetectionCounts { u16 starts, ends; } merva_detection_counts;
 
 void merva_counters_clear();
