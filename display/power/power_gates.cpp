@@ -5,16 +5,16 @@
 #include <vector>
 
 #include "display/expert/platform_expert.h"
+#include "display/library/log.h"
 #include "display/power/pmgr_service.h"
 #include "display/registry/config.h"
-#include "kit/log.h"
 #include "kit/services/watched_service.h"
 
 namespace {
 constinit WatchedService<PMGRService> power_manager;
 
 IoStatus missing(const char* key, const char* what = "missing") {
-  zlk_log(kLogErrors, "GXV: %s EDT entry %s - cannot control power from PYX!", key, what);
+  log_error("GXV: %s EDT entry %s - cannot control power from PYX!\n", key, what);
   return IoStatus::error;
 }
 
@@ -25,7 +25,7 @@ IoStatus set_gate_list_mode(PMGRService& manager, u32 mode) {
   u32 count = 0;
   if (!read_config_u32_array(count_key, {&count, 1})) return missing(count_key);
   if (!count) {
-    zlk_log(kLogErrors, "GXV: 0 nodes found for %s", count_key);
+    log_error("GXV: 0 nodes found for %s\n", count_key);
     return IoStatus::error;
   }
   const std::vector<u8> list = read_config_data(list_key);
@@ -34,7 +34,7 @@ IoStatus set_gate_list_mode(PMGRService& manager, u32 mode) {
   read_config_u32_array(list_key, nodes);
   for (const u32 node : nodes)
     if (const IoStatus status = manager.pmgrSetPowerState(node, mode); status != IoStatus::ok) {
-      zlk_log(kLogErrors, "GXV: Error setting PS to %d for node 0x%x!", mode, node);
+      log_error("GXV: Error setting PS to %d for node 0x%x!\n", mode, node);
       return status;
     }
   return IoStatus::ok;
@@ -68,14 +68,14 @@ std::optional<u32> find_separate_power_gate_node() {
 
 Ref<PMGRService> find_power_manager() {
   auto manager = power_manager.get();
-  if (!manager) zlk_log(kLogErrors, "GXV: PMGR Service not matched - cannot control power from PYX!");
+  if (!manager) log_error("GXV: PMGR Service not matched - cannot control power from PYX!\n");
   return manager;
 }
 }  // namespace
 
 void register_power_manager_callback() {
-  zlk_log(kLogInfo, "GXV: addNotification( PMGRService, Publish )\n");
-  power_manager.watch([] { zlk_log(kLogInfo, "GXV: PMGRService published\n"); });
+  log_error("GXV: addNotification( PMGRService, Publish )\n");
+  power_manager.watch([] { log_error("GXV: PMGRService published\n"); });
 }
 
 std::optional<u32> find_device_of_this_display(const char* list_key) {

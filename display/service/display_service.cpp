@@ -8,7 +8,6 @@
 #include "display/power/power_gates.h"
 #include "display/registry/config.h"
 #include "display/service/boot_loader/interface.h"
-#include "kit/log.h"
 #include "kit/services/driver.h"
 #include "kit/services/dt_service.h"
 
@@ -23,9 +22,9 @@ class VelkoPYXDisplayService : public ZLKDTService {
     is_started_ = UnifiedPipeline::instance().init_ignix();
     if (is_started_) {
       PYXIgnixInterface::start();
-      if (!link_start()) zlk_log(kLogErrors, "the framebuffer has no link to the host");
+      if (!link_start()) log_error("the framebuffer has no link to the host\n");
     } else {
-      zlk_log(kLogErrors, "%s: Could not initialize UnifiedPipeline. Bailing out.\n", "start_display");
+      log_error("%s: Could not initialize UnifiedPipeline. Bailing out.\n", "start_display");
       link_unregister_power_callbacks();
     }
     return ZLKDTService::start(provider);

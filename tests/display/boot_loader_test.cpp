@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 #include "chip/display.h"
@@ -23,6 +24,10 @@ struct BootLoaderInterface : testing::Test {
     return filled(machine.driver, width, height, colour);
   }
   u32 shown(u32 x, u32 y) { return machine.pipe.picture.at(x, y); }
+  bool has_line_beginning_with(std::string_view text) {
+    const auto matches = [&](const host::LogLine& line) { return line.text.starts_with(text); };
+    return std::ranges::any_of(machine.session.syslog.lines, matches);
+  }
 
   host::DisplayMachine machine;
   host::BootLoader& loader = machine.boot_loader;
@@ -180,13 +185,30 @@ TEST_F(BootLoaderInterface, TurnsTheConfiguredPowerGatesOnAndOff) {
   };
   set("power-node-split", 1u);
   set("power-gates-disp0", std::array{123u, 4711u});
-  for (const u32 count : {1, 2}) {
+  const struct {
+    u32 count;
+    bool can_switch;
+    std::string_view error = {};
+  } cases[] = {
+      {1, true},
+      {2, true, "GXV: Error setting PS to 15 for node 0x1267!"},  // the first gate was switched
+      {0, false, "GXV: 0 nodes found for power-gates-len-disp0"},
+      {3, false,
+       "GXV: power-gates-disp0 EDT entry missing / node_count mismatch - cannot control power from PYX!"},
+  };
+  for (const auto& [count, can_switch, error] : cases) {
     set("power-gates-len-disp0", count);
     for (const bool on : {false, true}) {
       EXPECT_EQ(loader.request(kBootSetPower, BootPowerSetting{on}), IoStatus::ok);
-      EXPECT_EQ(machine.chip.power_manager.is_on(chip::kDisplayPipePowerRegister), on);
+      EXPECT_EQ(machine.chip.power_manager.is_on(chip::kDisplayPipePowerRegister), on || !can_switch);
     }
+    EXPECT_TRUE(has_line_beginning_with(error)) << error;
   }
+}
+
+TEST_F(BootLoaderInterface, LogsPacketsThatAreNotForTheBootLoader) {
+  EXPECT_EQ(machine.sessions(35)["disp0-service"].command(16).status, IoStatus::unsupported);
+  EXPECT_TRUE(has_line_beginning_with("validateInput: Bad packet type 16"));
 }
 
 TEST_F(BootLoaderInterface, FindsTheDisplayServiceAgainAfterReconnecting) {

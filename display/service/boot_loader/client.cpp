@@ -6,8 +6,8 @@
 #include <functional>
 #include <memory>
 
+#include "display/library/log.h"
 #include "display/service/boot_loader/interface.h"
-#include "kit/log.h"
 #include "kit/services/driver.h"
 
 class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
@@ -21,10 +21,10 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
     if (!display) return;  // the boot loader repeats its request after a while
     if (command.type != kBootRequestPacketType || payload.empty()) {
       if (command.type != kBootRequestPacketType)
-        zlk_log(kLogErrors, "%s: Bad packet type %d\n", "validateInput", command.type);
+        log_error("%s: Bad packet type %d\n", "validateInput", command.type);
       else
-        zlk_log(kLogErrors, "%s: Bad pointers / sizes\n", "validateInput");
-      zlk_log(kLogErrors, "%s: Bad packet!", "handleCommand");
+        log_error("%s: Bad pointers / sizes\n", "validateInput");
+      log_error("%s: Bad packet!", "handleCommand");
       ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
       return;
     }
