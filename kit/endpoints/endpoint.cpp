@@ -129,15 +129,19 @@ void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
   if (packets.transport_version() != TransportHeader::kVersion) ZLKPanic("unsupported TL version");
   if (!packets.has_headers()) return;
   if (!supports_version(packets.version())) ZLKPanic("unsupported subpacket version");
-  while (const auto packet = packets.next()) {
-    const bool is_known = handle_packet(*interface, *packet, PacketVersion{packets.version()});
+  // If fewer bytes remain than a packet header has, they are padding.
+  while (packets.remaining() >= sizeof(DisplayPacketHeader)) {
+    const auto rest = std::span(message).last(packets.remaining());
+    const auto header = Reader(rest).read<PacketHeaderBase>();
+    const auto packet = packets.next();
+    if (!packet) {
+      zlk_log(kLogErrors, "%s: too small for payload (%zu < %u)", "handleSubPacketV3", rest.size(),
+              header.size);
+      return;
+    }
+    const bool is_known = handle_packet(*interface, *packet, header.version);
     if (!is_known || version_ == PacketVersion::hub) return;  // the hub sends a single packet in each message
   }
-  // If fewer bytes remain than a packet header has, they are padding. Otherwise, they are an incomplete packet, whose
-  // header begins with the length of the payload.
-  if (const std::size_t left = packets.remaining(); left >= sizeof(DisplayPacketHeader))
-    zlk_log(kLogErrors, "%s: too small for payload (%zu < %u)", "handleSubPacketV3", left,
-            Reader(std::span(message).last(left)).read<u32>());
 }
 
 bool ZLKEndpointImplBase::supports_version(u8 version) const {
@@ -176,7 +180,7 @@ bool ZLKEndpointImplBase::handle_packet(ZLKEndpointInterface& interface, const P
                                         PacketVersion version) {
   switch (packet.category) {
     case PacketCategory::report:
-      if (interface.is_remote() && packet.type == kPacketSessionTerminated && version != PacketVersion::hub)
+      if (interface.is_remote() && packet.type == kPacketSessionTerminated && version_ != PacketVersion::hub)
         handle_terminated_interface(&interface);
       else
         interface.handleReport(packet);

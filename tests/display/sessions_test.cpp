@@ -112,6 +112,33 @@ TEST(Sessions, AcceptSeveralPacketsInOneMessage) {
   EXPECT_TRUE(logs_an_error(command(3, 1000))) << "for a packet that is longer than the rest of the message";
 }
 
+// The version of each packet selects the layout of its buffer descriptors. In version 3, they have two bytes less.
+TEST(Sessions, AcceptPacketsOfDifferentVersionsInOneMessage) {
+  Display display;
+  const DisplaySession& system = display.system["system"];
+  std::map<u16, std::string> answers;
+  display.system.on_answer = [&](const Packet& packet) {
+    answers[packet.sequence] = host::text_of(packet.payload.subspan(sizeof(IoStatus)));
+  };
+  const auto key = display.session.memory.allocate(4096);
+  std::ranges::copy(to_display_bytes("name"), key.bytes.begin());
+  const OutOfLineBufferLocations buffers{.input = key.address, .input_size = 4};
+  std::string message;
+  for (const auto& [version, size] : {std::pair{PacketVersion::display, sizeof buffers},
+                                      {PacketVersion::display_v3, kOldOutOfLineBufferLocationsSize}}) {
+    const PacketHeaders headers({.category = PacketCategory::command_with_buffers,
+                                 .type = kGetNamedProperty,
+                                 .sequence = static_cast<u16>(version)},
+                                4 + size, 1, 0, version);
+    const auto bytes = headers.bytes().subspan(message.empty() ? 0 : sizeof(TransportHeader));
+    message.append(reinterpret_cast<const char*>(bytes.data()), bytes.size()).append(4, 0);
+    message.append(reinterpret_cast<const char*>(&buffers), size);
+  }
+  EXPECT_EQ(display.system.link.send({{to_display_bytes(message)}}, system.interface), RingStatus::written);
+  display.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(answers, (std::map<u16, std::string>{{3, "system"}, {4, "system"}}));
+}
+
 // A record without a payload must be ignored, and the following records must be handled. The test sets a record's
 // length to 0 in the ring. Even an empty record takes 64 bytes there, so the next record is still found.
 TEST(Sessions, IgnoreAnEmptyRecord) {
