@@ -41,6 +41,7 @@ void handle_long_read(Controller& controller, AVRecord& record) {
   record.set(0, status);
   if (status != IoStatus::ok) return;
   record.set(kAnswerLength, u64{length});
+  record.set(kReadParameters, buffer);  // the answer also replaces the parameters
   std::memcpy(record.data(kAnswer, length).data(), buffer.data(), length);
 }
 

@@ -2,6 +2,8 @@
 // The host controls the built-in panel: it switches the power, starts the link and changes the brightness.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "host/display/av_session.h"
 #include "host/display/panel_driver.h"
 
@@ -246,6 +248,45 @@ TEST(Panel, UsesTheLinkRateThatTheHostSelected) {
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_EQ(panel.start(), IoStatus::ok);
   EXPECT_TRUE(has_rate(907.2e6));
+}
+
+// The host can send any packet through the session of the link's controller.
+TEST(Panel, AnswersRawPacketsOfTheHost) {
+  enum Command : u32 { kShortRead = 8, kLongRead = 9, kShortWrite = 10, kLongWrite = 11 };
+  constexpr u8 kRead = 0x14, kIdentity = 0xB1, kShortPacket = 0x15, kLongPacket = 0x29;
+  Display display;
+  host::PanelDriver panel(display);
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  host::AvSession link(display.sessions(36), "pyxmipi-controller-zorc");
+
+  const auto read = [&](Command command, u64 capacity) {
+    return link.command(command, 0x80, [&](AVRecord& fields) {
+      fields.set(4, kRead);
+      fields.set(5, capacity);
+      fields.set(6, kIdentity);
+    });
+  };
+  using Bytes = std::array<u8, 15>;
+  Bytes identity;
+  std::ranges::copy(display.panel.identity, identity.begin());
+  const auto answer = read(kLongRead, identity.size());
+  EXPECT_EQ(answer.get<u64>(1), identity.size());
+  EXPECT_EQ(answer.get<Bytes>(2), identity);
+  EXPECT_EQ(answer.get<Bytes>(6), identity) << "the answer also replaces the request's parameters";
+  EXPECT_EQ(read(kLongRead, 33).result(), IoStatus::bad_argument);
+  EXPECT_EQ(read(kShortRead, 0).get<u16>(2), identity[0] | identity[1] << 8);
+
+  const auto write = [&](Command command, u8 type, const std::array<u8, 3>& bytes) {
+    const auto fill = [&](AVRecord& fields) {
+      fields.set(1, type);
+      fields.set(2, u64{bytes.size()});
+      fields.set(3, bytes);
+    };
+    EXPECT_EQ(link.command(command, 0x50, fill).result(), IoStatus::ok);
+    return display.panel.packets.back().bytes;
+  };
+  EXPECT_EQ(write(kShortWrite, kShortPacket, {0x53, 0x20}), (std::vector<u8>{0x53, 0x20}));
+  EXPECT_EQ(write(kLongWrite, kLongPacket, {0x51, 0x40, 1}), (std::vector<u8>{0x51, 0x40, 1}));
 }
 
 // The firmware sends the link rates in a command. The host stops the endpoint before it has read this command, and
