@@ -42,7 +42,8 @@ enum ServiceCommand : u32 {  // the type in the packet header of a command; othe
   kSetPropertyByName = 16,  // payload: u64 client, u32 length of the name, name, data
   kGetPropertyByName = 17,  // payload: u64 client, name
   // A process of the host can read the data of "accel" and "devmotion" from shared memory, and that of "accel" from a
-  // ring, instead of receiving reports. Other services refuse this.
+  // ring, instead of receiving reports. Other services refuse this. While the host sleeps, the shared memory keeps its
+  // last record, so a process has to check the record's time after the host has woken.
   kOpenClient = 25,   // payload: HMXServiceClient::Request (client.h)
   kCloseClient = 26,  // payload: u64 client
 };
