@@ -21,7 +21,7 @@
   LOG(event " fStepCountThreshold,%u.", steps_needed_);        \
   LOG(event " fPushCountThreshold,%u.", pushes_needed_);       \
   LOG(event " fCurrIsStanding,%u.", is_standing);              \
-  LOG(event " fCurrActivityOverride,%u.", counts_as_standing); \
+  LOG(event " fCurrActivityOverride,%u.", workout);            \
   LOG(event " fCurrStepCountDelta,%u.", new_steps_);           \
   LOG(event " fPrevStepCount,%u.", total_steps_.value_or(0));  \
   LOG(event " fPrevAlarmType,%d.", last_alarm_);               \
@@ -42,10 +42,10 @@ void QVRSedentaryAlarm::start(const SedentaryAlarmParams& wanted, u64 now) {
 }
 
 void QVRSedentaryAlarm::stop() {
-  const bool session = counts_as_standing, wheelchair = in_wheelchair;
-  *this = {};
-  counts_as_standing = session;
-  in_wheelchair = wheelchair;
+  QVRSedentaryAlarm stopped;
+  stopped.workout = workout;
+  stopped.in_wheelchair = in_wheelchair;
+  *this = stopped;
   LOG_FIELDS("stopTimer");
 }
 

@@ -43,8 +43,8 @@ class QVRSedentaryAlarm {
   std::optional<Alarm> update(u32 total_steps, u64 now);
 
   bool is_standing = false;
-  bool counts_as_standing = false;  // any activity counts as standing, because the host has started a session
-  bool in_wheelchair = false;       // in this case, pushes of the wheels count, and standing is not required
+  u8 workout = 0;  // the workout that the host has started; during a workout, any activity counts as standing
+  u8 in_wheelchair = 0;  // if not 0, pushes of the wheels count, and standing is not required
 
  private:
   static constexpr u32 kUpdateInterval = 2560;  // in milliseconds

@@ -24,7 +24,7 @@ class SedentaryModule final : public QVRMotionModule {
       activity_.setEnabled(wanted->period);
       steps_.setEnabled(wanted->period);
     } else if (const auto* session = command.as<ActivitySession>()) {
-      alarm_.counts_as_standing = session->activity & 0xFF;
+      alarm_.workout = static_cast<u8>(session->activity);
     } else if (const auto* user = command.as<UserProfile>()) {
       alarm_.in_wheelchair = user->in_wheelchair;
     }
@@ -33,7 +33,7 @@ class SedentaryModule final : public QVRMotionModule {
  private:
   void on_activity(const ActivityResult& result) {
     if (result.has_forearm != 1) return;
-    alarm_.is_standing = alarm_.counts_as_standing || result.posture || result.state.activityCode == kCycling;
+    alarm_.is_standing = alarm_.workout || result.posture || result.state.activityCode == kCycling;
   }
 
   void on_steps(const StepRecord& steps) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "host/hub/machine.h"
+#include "host/hub/motion_log.h"
 #include "host/hub/motion_reports.h"
 #include "hub/motion/context/sedentary_alarm.h"
 #include "hub/motion/core/commands.h"
@@ -90,5 +91,15 @@ TEST_F(MotionAlarms, StandReminderWakesTheHostAndThenRewardsAWalk) {
   EXPECT_EQ(reports[0].type, Alarm::reminder_while_idle);
   EXPECT_NEAR(reports[0].time_to_period_start, -20, 3);
   EXPECT_EQ(reports[1].type, Alarm::stand_credit);
+}
+
+TEST_F(MotionAlarms, TheStandReminderLogsTheNumberOfTheWorkout) {
+  EXPECT_EQ(send_command(Configuration{.log_level = 1}), IoStatus::ok);
+  EXPECT_EQ(send_command(ActivitySession{.activity = 13, .kind = 0}), IoStatus::ok);
+  EXPECT_EQ(send_command(SedentaryAlarmParams{.period = 120}), IoStatus::ok);
+  machine.session.run_for(kSecond / 10);
+  const auto lines = host::MotionLogReader(machine.session.image).read(motion.reports);
+  EXPECT_TRUE(std::ranges::count(lines, "[SedentaryTimerTriage], startTimer fCurrActivityOverride,13."))
+      << testing::PrintToString(lines);
 }
 }  // namespace
