@@ -158,9 +158,10 @@ IoStatus VelkoBEVRhuneSupervisor::update_session(const SessionData& data) {
 
 IoStatus VelkoBEVRhuneSupervisor::update_subrate(const SubrateRequest& wanted) {
   BEVRhuneJob* const job = findJobByTicket(wanted.ticket);
-  if (job) return job->throttleSubrate(wanted.subrate);
-  RHUNE_ERROR("UpdSubrate|No job matches ticket id: %d", wanted.ticket);
-  return IoStatus::not_found;
+  // Only generalized sessions have a subrate; the other jobs return `not_found`, too.
+  const IoStatus status = job ? job->throttleSubrate(wanted.subrate) : IoStatus::not_found;
+  if (status == IoStatus::not_found) RHUNE_ERROR("UpdSubrate|No job matches ticket id: %d", wanted.ticket);
+  return status;
 }
 
 IoStatus VelkoBEVRhuneSupervisor::report_session(Bytes data) {

@@ -490,6 +490,16 @@ TEST_F(RangingTest, BluetoothAddressChangeDoesNotResetTheMeasurementRate) {
   EXPECT_TRUE(ranging.errors.empty());
 }
 
+TEST_F(RangingTest, OnlyGeneralizedSessionsHaveASubrate) {
+  run(31'000);  // this test reads the log, which the hub only sends after 30 s
+  EXPECT_EQ(ranging.request(3, Ranging::kFiraSessionKind), IoStatus::ok);
+  EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status,
+            IoStatus::not_found);
+  machine.log.request_new_lines();
+  run(1);
+  EXPECT_TRUE(machine.log.has_line("UpdSubrate|No job matches ticket id: 3"));
+}
+
 TEST_F(RangingTest, AdvertisementResumesAJobAfterTheRadioHasRestarted) {
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
   for (const std::vector<Event>& expected :
