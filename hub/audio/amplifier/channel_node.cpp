@@ -105,7 +105,7 @@ constinit const NodeProperties AmplifierChannelNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            {100, get_state, nullptr},
+            {100, get_state, set_state},
             readable_property<&AmplifierChannelNode::device_ready_flag>(200),
             readable_property<&AmplifierChannelNode::getAmpState>(201, set_requested_state),
             {209, get_zeros_for_unused_property, nullptr},

@@ -188,7 +188,6 @@ IoStatus AudioNode::forceReset() {
   return update_state();
 }
 
-// Sets the state property, which the host can only use to reset the node to idle.
 IoStatus AudioNode::set_state(AudioNodeBase& node, Bytes data) {
   return Reader(data).read<u32>() == state_code(AudioState::idle) ? static_cast<AudioNode&>(node).forceReset()
                                                                   : IoStatus::not_permitted;

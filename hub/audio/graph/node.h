@@ -105,6 +105,8 @@ class AudioNode : public AudioNodeBase {
   ~AudioNode() = default;
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
+  // Sets the state property, which the host can only use to reset the node to idle.
+  static IoStatus set_state(AudioNodeBase& node, Bytes data);
 
   // Switches the hardware when the node changes from one state to the next. If this fails, the function must leave the
   // hardware unchanged. It may wait for the hardware.
@@ -158,7 +160,6 @@ class AudioNode : public AudioNodeBase {
   IoStatus setRunning(const u32& on);
   IoStatus request_state_for_host(u32 property, u32& flag, bool on);
   static IoStatus set_enabled(AudioNodeBase& node, Bytes data);
-  static IoStatus set_state(AudioNodeBase& node, Bytes data);
   static IoStatus set_state_override(AudioNodeBase& node, Bytes data);
 
   u32 state_overridden_flag() const { return override_ != AudioState::error; }

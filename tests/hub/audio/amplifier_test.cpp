@@ -494,6 +494,14 @@ TEST_F(Amplifier, UsesTheHighestPowerStateThatAnyClientRequests) {
   EXPECT_FALSE(is_on());
 }
 
+TEST_F(Amplifier, IsSwitchedOffWhenTheHostResetsItsNode) {
+  constexpr u32 kNodeState = 100, kPowered = 111;
+  ASSERT_EQ(set(kPowered, u32{1}, 'am1 '), IoStatus::ok);
+  EXPECT_TRUE(is_on());
+  EXPECT_EQ(set(kNodeState, u32{'idle'}, 'am1 '), IoStatus::ok);
+  EXPECT_FALSE(is_on());
+}
+
 TEST_F(Amplifier, RefusesInvalidSettings) {
   constexpr u32 kPin = 301, kChannelImage = 302;
   EXPECT_EQ(set(kPin, u32{9}), IoStatus::bad_argument);
