@@ -222,6 +222,23 @@ TEST(SecondGenerationHeartRate, ReportsTheEpisodeToAHostThatSlept) {
   EXPECT_EQ(told, (std::vector<u8>{kBegins, kEnds}));
 }
 
+TEST(SecondGenerationHeartRate, EndOfTheModeCancelsAForcedEpisode) {
+  constexpr u8 kForce = 0x90, kBegins = 0x92;
+  Wearer wearer("sensefw_wx74");
+  bool has_begun = false;
+  wearer.host.on_report = [&](const host::SensingReport& report) {
+    has_begun |= report.interface == kTelurix && report.bytes[0] == kBegins;
+  };
+  wearer.set(kMode, {kContinuous});
+  wearer.machine.session.run_for(2 * soc::kSecond);
+  wearer.set(kForce, {2, 5});
+  for (const u8 mode : {u8{0}, kContinuous}) {
+    wearer.set(kMode, {mode});
+    wearer.machine.session.run_for(mode ? 20 * soc::kSecond : soc::kSecond);
+  }
+  EXPECT_FALSE(has_begun);
+}
+
 // Each algorithm receives frames at its own rate. The host can select an algorithm to receive the same frames.
 TEST(SecondGenerationHeartRate, SendsTheHostOnlyFramesOfTheSelectedAlgorithm) {
   constexpr u8 kEnables = 0x21, kAlgorithms = 0x06, kVarianceArbiter = 1;

@@ -62,6 +62,7 @@ void HeartRateScheduler::stop() {
     telurix_episode_end_report(
         {.duration = run_.elapsed * (sensing_second / kTachogramSampleRate), .code = 0});
   if (!keeps_tachogram_settings) tachogram_configure_params(kDefaultTachogramSettings);
+  if (kSchedulerConfig.stop_cancels_forced_measurement) force({});
   accel_svc_post(0);
 }
 

@@ -18,6 +18,9 @@ struct SchedulerConfig {
   // The report about a confirmed check selects some of the unusual heart rates. true: it prefers those with the highest
   // confidence; false: the highest rates.
   bool prefers_high_confidence = false;
+  // The host can force a measurement that begins after a delay. true: if the scheduler stops before that, the
+  // measurement is cancelled; false: it takes place when the scheduler runs again.
+  bool stop_cancels_forced_measurement = false;
   // Checks of history channel 2 have a time budget. true: the remaining budget is reported to the host after every
   // check; false: only after checks of this channel.
   bool always_reports_budget = false;

@@ -5,4 +5,5 @@ constinit const SchedulerConfig kSchedulerConfig{.min_confidence = 103,
                                                  .holds_checks_off = false,
                                                  .first_spot_measurement_needs_rest = true,
                                                  .prefers_high_confidence = true,
+                                                 .stop_cancels_forced_measurement = true,
                                                  .always_reports_budget = true};
