@@ -27,18 +27,15 @@ void enforce_time_slice(DataMaster& master) {
   });
 }
 
-// The compute work that is running on the GPU, or null, and whether it is the same work as at the previous call.
-struct ComputeWork {
-  const Entry* entry;
-  bool is_same;
-};
-ComputeWork current_compute_work(u64& last) {
-  const Entry* const entry = kpqCompute.instances[0].entry;
+// Returns the running compute work if it was already stopping at the previous call, otherwise null. The first call after
+// a request to stop returns null, since the request may have come just before it.
+const Entry* compute_work_still_stopping(bool is_stopping, u64& last) {
+  const Entry* const entry = is_stopping ? kpqCompute.instances[0].entry : nullptr;
   constexpr u64 kNone = ~u64{0};
   const u64 work = entry ? u64{entry->completion().stamp} << 8 | entry->channel : kNone;  // stamp and channel
-  const bool is_same = entry && work == last;
+  const bool is_same = work == last;
   last = work;
-  return {entry, is_same};
+  return is_same ? entry : nullptr;
 }
 
 void end_slow_compute_work(const Entry& entry) {
@@ -72,18 +69,16 @@ void limit_compute_time() {
   static u64 last;
   const LockGuard lock(kpqWorkStateLock);
   GpuComputeInstance& instance = kpqShared.compute->instance;
-  const auto [entry, is_same] = current_compute_work(last);
-  const bool is_stop_requested =
+  const bool is_stopping =
       instance.stop_reason && instance.state == GpuComputeInstance::kRunning && !instance.stop_requested;
-  if (!entry || !is_same || !is_stop_requested ||
-      kpqChannels[entry->channel].level != kGpuPriorityLevelCount - 1) {
+  const Entry* const entry = compute_work_still_stopping(is_stopping, last);
+  if (!entry || kpqChannels[entry->channel].level != kGpuPriorityLevelCount - 1) {
     instance.slice_passes = 0;
     return;
   }
   const u32 limit = kpqStateArea->compute_passes;
   if (kpqSettings.forced_stops || !limit || ++instance.slice_passes < limit) return;
   instance.slice_passes = 0;
-  last = ~u64{0};
   end_slow_compute_work(*entry);
 }
 
@@ -92,8 +87,8 @@ void watch_compute_preemption() {
   static u64 last;
   const LockGuard lock(kpqWorkStateLock);
   GpuComputeInstance& instance = kpqShared.compute->instance;
-  const bool is_same = current_compute_work(last).is_same;
-  instance.stopping_passes = instance.stop_requested == 1 && is_same ? instance.stopping_passes + 1 : 0;
+  const bool is_late = compute_work_still_stopping(instance.stop_requested == 1, last);
+  instance.stopping_passes = is_late ? instance.stopping_passes + 1 : 0;
   if (instance.stopping_passes > kMaxPasses) kpqPostEvent(kpqRecovery, kRecoveryRequested);
 }
 

@@ -174,7 +174,7 @@ struct [[gnu::packed]] GpuStateArea {
   u32 update;  // odd while the firmware changes the GpuPowerRecord
   Padding<0xBACC, 0xBAD0> gap_bacc;
   // The number of regular checks after which compute work of the lowest priority level is forced to stop if it ignores
-  // a request to stop. 0: never.
+  // a request to stop. The first check after the request does not count. 0: never.
   u32 compute_passes;
   Padding<0xBAD4, 0xBF00> gap_bad4;
   u8 controller_changed;

@@ -396,6 +396,26 @@ TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
       << "a fault has nothing to do with that";
 }
 
+// The firmware may only restart the GPU if the work still runs at the tenth check after the request to stop it.
+TEST(GpuRecovery, IsSkippedIfComputeWorkStopsInTime) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  machine.configuration->detects_hangs = 0;
+  machine.driver.settings.compute_request_period = 8;
+  machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  machine.gpu.outcome = [](u64) { return Outcome::kHung; };
+  const host::GpuStamp stamp = queue.submit({.duration = soc::kMillisecond});
+  ASSERT_TRUE(
+      machine.session.run_until([&] { return machine.driver.compute->instance.stop_requested == 1; }));
+  machine.session.run_for(9500 * soc::kMicrosecond);  // 9 checks
+  machine.gpu.compute.can_be_ended = true;
+  machine.gpu.write(0x11F00, 4, 1 << 5);  // ends the work
+  EXPECT_TRUE(machine.wait_for(stamp));
+  EXPECT_EQ(machine.recoveries.count, 0u);
+}
+
 // If the firmware did not clear the scratch memory, the next vertex work would use the lost work's data there as its
 // own.
 TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {

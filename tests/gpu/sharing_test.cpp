@@ -90,6 +90,24 @@ TEST(GpuSharing, AbortsComputeWorkThatDoesNotStop) {
   EXPECT_EQ(+attention.channel, hanging.channel);
 }
 
+// The limit is one check here. The work must have a whole period to stop, even if the request comes just before a check.
+TEST(GpuSharing, ContinuesComputeWorkThatStopsInTime) {
+  for (const soc::Time offset : {300, 600, 900}) {
+    host::GpuMachine machine;
+    machine.enable_power_control();
+    machine.state_area.at<GpuStateArea>().compute_passes = 1;
+    machine.gpu.compute.stopping_time = 400 * soc::kMicrosecond;
+    host::GpuQueue &computing = machine.driver.add_queue(kCompute, 3),
+                   &urgent = machine.driver.add_queue(kCompute);
+    machine.session.boot();
+    const host::GpuStamp stamp = computing.submit({.duration = 10 * soc::kMillisecond, .identifier = 1});
+    machine.session.run_for(3 * soc::kMillisecond + offset * soc::kMicrosecond);
+    urgent.submit({.duration = soc::kMicrosecond, .identifier = 2});
+    EXPECT_TRUE(machine.wait_for(stamp));
+    EXPECT_TRUE(machine.driver.messages.empty()) << "the work was aborted, offset " << offset;
+  }
+}
+
 TEST(GpuSharing, ReportsThePriorityLevelThatPreemptedCompute) {
   host::GpuMachine machine;
   machine.enable_power_control();
