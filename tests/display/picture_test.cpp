@@ -232,6 +232,20 @@ TEST_F(DisplayOutput, InvalidLayersAreRefused) {
   EXPECT_EQ(driver.completions.size(), 2u);
 }
 
+// A layer is only visible in its active regions. Their parts outside of the layer's source are ignored.
+TEST_F(DisplayOutput, ActiveRegionsAreCroppedToTheirLayer) {
+  constexpr u64 kRegionMask = 0x50094, kOrigin = 0x50098, kSize = 0x500A8;
+  const host::Surface surface = noise(100, 100);
+  GXVSwap swap{.swap_id = driver.start_swap(), .region_counts = {2}};
+  swap.regions[0][0] = {-10, -20, 60, 50};
+  swap.regions[0][1] = {-50, 0, 40, 40};
+  ASSERT_EQ(driver.submit(swap, {{surface}}), CallStatus());
+  EXPECT_TRUE(driver.wait(swap.swap_id).is_shown);
+  EXPECT_EQ(machine.pipe.get(kRegionMask) & 0xF, 1u);
+  EXPECT_EQ(machine.pipe.get(kOrigin), 0u);
+  EXPECT_EQ(machine.pipe.get(kSize), 50u << 16 | 30);
+}
+
 // The specified size of the surface exceeds the host's memory, but the pipe only reads the pixels. An invalid address
 // of the swap's parameters is ignored.
 TEST_F(DisplayOutput, ShowsASurfaceEvenIfItsByteSizeIsWrong) {

@@ -37,7 +37,7 @@ bool verify_source_dimensions(Layer& layer) {
 }
 
 bool verify_active_regions(Layer& layer, bool may_be_wide, u32 forbidden_shortcuts) {
-  constexpr u32 kFarthest = 16383;
+  constexpr s32 kFarthest = 16383;
   if (!layer.region_count) return true;
   const PixelFormatDescriptor& format = *getPixelFormatDescriptor(layer.surface->format);
   if (!format.is_rgb()) {
@@ -63,8 +63,7 @@ bool verify_active_regions(Layer& layer, bool may_be_wide, u32 forbidden_shortcu
   if (is_wide) widest = is_compressed ? 1728 : 5184;
   for (Rectangle& region : regions) {
     const auto [x, y, width, height] = region;
-    if (static_cast<u32>(x) > kFarthest || static_cast<u32>(y) > kFarthest || width - 1 >= widest ||
-        height - 1 >= kMaxSourceHeight) {
+    if (x > kFarthest || y > kFarthest || width - 1 >= widest || height - 1 >= kMaxSourceHeight) {
       log_error(
           "GXV %s: active region size violation\n .. should have max_x %d<%d, max_y %d<%d, min_w %d>%d, "
           "max_w %d<%d, "
