@@ -88,15 +88,17 @@ GXVStatus UniformityCompensator::set_record(const UniformityRecord& record, GXV:
 GXVStatus UniformityCompensator::get_v1(UniformityRecord& record, u64 page) const {
   if (page > 1) return report_illegal_page(__func__);
   record = {.version = 1};
+  if (page == 0) {
+    record.is_enabled = is_enabled_;
+    std::ranges::copy(grid_.values, record.values);
+  }
+  if (!is_enabled_) return GXV_OK;
   if (page == 1) {
-    if (!is_enabled_) return GXV_OK;
     auto& bounds = reinterpret_cast<GridBoundsPage&>(record);
     copy(grid_.columns.bounds, bounds.columns);
     copy(grid_.rows.bounds, bounds.rows);
     return GXV_OK;
   }
-  record.is_enabled = is_enabled_;
-  std::ranges::copy(grid_.values, record.values);
   copy(grid_.columns.bounds, record.columns);
   copy(grid_.rows.bounds, record.rows);
   const u32 cells = std::min(grid_.size, kCellsPerSide);

@@ -218,6 +218,13 @@ TEST_F(WhitePoint, CorrectsUnevenColoursAcrossThePanel) {
   EXPECT_EQ(at(kPlanes + 0x510 + 4 * (2 * 18 + 3)), 0xC'0000u);
   EXPECT_EQ(at(0x78414), 0x10'0000u);  // 2^32 / 0x1000, where 0x1000 is the distance between the two `values`
 
+  // While the correction is disabled, the host reads no grid.
+  EXPECT_EQ(set(19, UniformityRecord{.version = 1}), GXV_OK);
+  const std::span bytes(reinterpret_cast<u8*>(record.get()), sizeof *record);
+  EXPECT_EQ(pipe.block_data.get_block_data(19, {}, bytes), GXV_OK);
+  EXPECT_EQ(record->values[1], 0x1000u);
+  EXPECT_EQ(record->grid[1][2][3], 0u);
+
   // If the host sends a finer grid than the hardware supports, the correction is switched off.
   constexpr u32 kFine = 19;
   UniformityCompensator::Grid fine{.size = kFine};
