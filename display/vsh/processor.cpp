@@ -70,8 +70,8 @@ GXVStatus VSHProcessor::set_vsh_data(const bic_protocol::Chunk& record, BlockPar
     log_error("%s : Add %s=0 boot-arg to load at runtime\n", __func__, "gxv_vsh_mode");
     return GXV_UNSUPPORTED;
   }
+  if (chunk == 0 && size > sizeof(VshCalibration)) return GXV_INVALID;
   if (chunk != 0 || record.total == 0 || record.total > record.words.size()) return GXV_ERROR;
-  if (size > sizeof(VshCalibration)) return GXV_INVALID;
   const auto* const bytes = reinterpret_cast<const u8*>(record.words.data());
   return check_vsh_data({bytes, size}) == GXV_OK ? GXV_OK : GXV_UNSUPPORTED;
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "display/burnin/protocol.h"
 #include "display/native/host.h"
 #include "display/native/pipe.h"
 #include "display/protocol/registry_calls.h"
@@ -10,9 +11,13 @@
 namespace {
 u64 now = 0;
 std::map<std::string, std::vector<u8>> configuration;
+bool is_calibration_from_host = false;
 }  // namespace
 u64 _ksq_timebase_now() { return ++now; }
-bool gxv_get_boot_arg(const char*, void*, u32) { return false; }
+bool gxv_get_boot_arg(const char*, void* vsh_mode, u32) {
+  if (is_calibration_from_host) *static_cast<u32*>(vsh_mode) = 0;
+  return is_calibration_from_host;
+}
 std::vector<u8> read_config_data(const char* key) { return configuration[key]; }
 
 namespace {
@@ -184,6 +189,26 @@ TEST_F(Vsh, RejectsDamagedCalibrations) {
   EXPECT_EQ(processor.check_vsh_data(changed([](auto& each) { each.length = 3206; })), GXV_UNSUPPORTED);
   configuration["wusk-t0-data"] = damaged;
   EXPECT_EQ(processor.load_calibration(), GXV_UNSUPPORTED);
+}
+
+TEST_F(Vsh, AcceptsTheCalibrationFromTheHost) {
+  const auto good = ::host::seal(::host::make_vsh_calibration());
+  const auto send = [&](u64 chunk, u64 size, u32 words) {
+    auto record = std::make_unique<bic_protocol::Chunk>();
+    record->total = words;
+    std::memcpy(record->words.data(), good.data(), good.size());
+    return processor.set_vsh_data(*record, std::array{chunk, size});
+  };
+  const u32 size = static_cast<u32>(good.size()), words = size / 4;
+  EXPECT_EQ(send(0, size, words), GXV_UNSUPPORTED);
+  is_calibration_from_host = true;
+  processor.did_boot(temperature);
+  is_calibration_from_host = false;
+  EXPECT_EQ(send(0, size, words), GXV_OK);
+  EXPECT_EQ(send(0, size - 1, words), GXV_UNSUPPORTED);
+  EXPECT_EQ(send(1, size, words), GXV_ERROR);
+  EXPECT_EQ(send(0, size, 0), GXV_ERROR);
+  EXPECT_EQ(send(0, 8000, 2000), GXV_INVALID);
 }
 
 TEST_F(Vsh, LimitsTheVoltageToTheRangeOfThePanel) {
