@@ -38,7 +38,7 @@ GXVStatus UPBlock_PCC_v1::update_enabled_state(bool on) {
   }
   if (is_powered() == on || (on && !may_power_up_)) return GXV_OK;
   const bool is_working = !on && stream.read<Status>().is_working;
-  if (!is_working && set_mcpu_power(on, "program_swap") != GXV_OK) return GXV_REFUSED;
+  if (!is_working && set_mcpu_power(on, "program_swap") != GXV_OK) return GXV_ERROR;
   if (is_working || on) pipe.request_kpe();
   return GXV_OK;
 }

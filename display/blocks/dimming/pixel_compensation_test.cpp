@@ -80,9 +80,9 @@ TEST_F(PixelCompensation, StartsOnlyAfterItsProcessorIsPoweredOn) {
   EXPECT_EQ(show(), GXV_OK);
   EXPECT_FALSE(is_powered);
 
-  status = GXV_ERROR;
+  status = GXV_NOT_READY;
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::enablePCC, 1), GXV_OK);
-  EXPECT_EQ(show(), GXV_REFUSED);
+  EXPECT_EQ(show(), GXV_ERROR);
 }
 
 TEST_F(PixelCompensation, DoesNotStartIfDisabledOrIfItsResetFails) {
