@@ -6,6 +6,10 @@
 #include <cstring>
 
 #include "display/native/pipe.h"
+#include "kernel/native/clock.h"
+#include "kernel/native/threads.h"
+#include "kernel/native/timers.h"
+#include "kernel/time/timer.h"
 
 static bool is_forbidden;
 bool gxv_get_boot_arg(const char*, void* out, u32) {
@@ -19,11 +23,13 @@ constexpr u32 kControl = 0xB0004, kStatus = 0xB0008, kDimming = 0xB001C, kGain =
               kModulation = 0xB0024, kApplied = 0xB0030, kReset = 0xB0118, kLuma = 0xB0400;
 
 struct Hardware : soc::RegisterStorage {
-  void write(u64 offset, int width, u64 value) override {
-    offset %= VelkoRegisterStream::kImmediateWriteOffset;
-    RegisterStorage::write(offset, width, offset == kReset && !is_stuck ? 0 : value);
+  u64 read(u64 offset, int width) override {
+    return offset == kReset ? native_ticks < reset_end : RegisterStorage::read(offset, width);
   }
-  bool is_stuck = false;
+  void write(u64 offset, int width, u64 value) override {
+    RegisterStorage::write(offset % VelkoRegisterStream::kImmediateWriteOffset, width, value);
+  }
+  u64 reset_end = 0;  // in ticks
 };
 
 struct PixelCompensation : testing::Test, GXV::UPBlock_PCC_v1::Processor {
@@ -86,10 +92,15 @@ TEST_F(PixelCompensation, StartsOnlyAfterItsProcessorIsPoweredOn) {
 }
 
 TEST_F(PixelCompensation, DoesNotStartIfDisabledOrIfItsResetFails) {
-  hardware.is_stuck = true;
   EXPECT_TRUE(block.did_boot() && block.did_power_on());
-  EXPECT_FALSE(block.did_program_static());
-  hardware.is_stuck = false;
+  native_while_blocked = native_expire_next_timer_call;
+  const auto starts_if_reset_takes = [&](u64 microseconds) {
+    hardware.reset_end = native_ticks + _ksq_timer_us_to_ticks(microseconds);
+    return block.did_program_static();
+  };
+  EXPECT_TRUE(starts_if_reset_takes(15'000));
+  EXPECT_FALSE(starts_if_reset_takes(20'000));
+  hardware.reset_end = 0;
   is_forbidden = true;
   start();
   for (int i = 0; i < 3; ++i) EXPECT_EQ(show(), GXV_OK);

@@ -1,8 +1,8 @@
 // Start and power of the pixel compensation
 #include "display/blocks/dimming/pixel_compensation.h"
 #include "display/library/log.h"
+#include "display/library/wait.h"
 #include "display/platform/gxv_boot_args.h"
-#include "kernel/time/timer.h"
 
 namespace GXV {
 
@@ -45,17 +45,11 @@ bool UPBlock_PCC_v1::did_power_on() {
 }
 
 bool UPBlock_PCC_v1::soft_reset() {
-  constexpr u32 kTries = 17, kPause = 42;  // `kPause` in microseconds
+  constexpr u32 kTries = 170, kPause = 100;  // `kPause` in microseconds
   stream.writeDirect(Reset{1});
-  for (u32 i = 0; stream.read<Reset>().is_under_way; ++i) {
-    if (i == kTries) {
-      log_error("%s: SoftReset timed out\n",
-                "bool GXV::UPBlock_PCC_v1::soft_reset(GXV::VelkoRegisterStream *)");
-      return false;
-    }
-    _ksq_delay_ticks(kPause);
-  }
-  return true;
+  if (wait_for(kTries, kPause, [this] { return !stream.read<Reset>().is_under_way; })) return true;
+  log_error("%s: SoftReset timed out\n", "bool GXV::UPBlock_PCC_v1::soft_reset(GXV::VelkoRegisterStream *)");
+  return false;
 }
 
 bool UPBlock_PCC_v1::did_program_static() {
