@@ -60,10 +60,13 @@ void WPMatrixHandler::update_white_brightness() {
     if (back.invert()) light.append_conversion(back.record());
   }
   ISS_to_sRGB(pipe_.screen_space, light);
-  constexpr std::array kToXyz{0.4124, 0.3576, 0.1805, 0.2126, 0.7152, 0.0722, 0.0193, 0.1192, 0.9505};
-  light.append_conversion(kToXyz);
-  const s32 luminance = (light.coefficient(1, 0) + light.coefficient(1, 1) + light.coefficient(1, 2)) >> 8;
-  if (luminance) pipe_.white_luminance = static_cast<u32>(luminance);
+  constexpr auto fixed = [](double value) { return static_cast<s64>(value * kOne32); };
+  // Only the first row is needed: it calculates the luminance in place of red.
+  constexpr MatrixRecord kToLuminance{0, 0, 0, fixed(0.2126), fixed(0.7152), fixed(0.0722)};
+  light.append_conversion(kToLuminance);
+  constexpr FixedPointFormat k16_16{16, 16};
+  const ColourMatrix::Words words = light.words(k16_16, k16_16, k16_16);
+  if (const u32 luminance = words[3] + words[4] + words[5]) pipe_.white_luminance = luminance;
 }
 
 }  // namespace GXV

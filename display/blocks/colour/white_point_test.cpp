@@ -86,6 +86,9 @@ TEST_F(WhitePoint, AppliesTheBrightnessAndReportsTheLuminanceOfWhite) {
   pipe.screen_space = kUnknownSpace;
   MatrixRecord dim{};
   for (const u32 i : {3, 7, 11}) dim[i] = kOne32;
+  white.set(dim);
+  frame();
+  EXPECT_EQ(pipe.white_luminance, kOne);
   dim[11] = 0;
   white.set(dim);
   frame();
