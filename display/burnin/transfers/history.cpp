@@ -60,7 +60,7 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
   if (!block_.can_access_hw() || !block_.processor_ || !block_.processor_->supports_scale(request.scale))
     return GXV_UNSUPPORTED;
   if (request.chunk == 0 && !request.transfer)
-    bic_trace(BicTrace::kExportRequest, block_.state_, request.transfer, static_cast<u32>(sequence_.kind));
+    bic_trace(BicTrace::kExportRequest, block_.state_, 0, request.transfer, static_cast<u32>(sequence_.kind));
   const auto [status, retry] = validate_xfer({.kind = BicTransferKind::history_export,
                                               .chunk = request.chunk,
                                               .scale = request.scale,
