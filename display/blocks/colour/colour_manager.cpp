@@ -70,9 +70,10 @@ GXVStatus UPBlock_ColorManager::program_frame(const SwapRequest&, bool is_passth
   last_control_ = control.word;
   if (!control.enabled) return GXV_OK;
   const bool is_full = std::exchange(needs_full_program, false);
+  needs_restart_ &= is_full;  // a discarded frame is followed by a full one, which repeats the restart
   if (is_full) stream.write(CounterHoldControl{held});
   program_matrix(control);
-  if (is_full && has_been_off_) stream.write(RestartControl{2});
+  if (needs_restart_) stream.write(RestartControl{2});
   program_tables(control);
   return GXV_OK;
 }

@@ -16,7 +16,7 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
 
   bool did_boot() override;
   bool did_program_static() override;
-  void will_power_off() override { has_been_off_ = true; }
+  void will_power_off() override { needs_restart_ = true; }
   void mark_all_registers_dirty() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override;
@@ -80,9 +80,9 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   bool is_bypassed_ = false;  // whether the hardware currently bypasses the block
   bool matrix_changed_ = true, signal_matrix_changed_ = true;
   bool gamma_changed_ = true, degamma_changed_ = true;
-  // Whether the block has lost its power since the boot. If so, the hardware is restarted whenever all registers are
-  // written.
-  bool has_been_off_ = false;
+  // Whether the hardware must be restarted because it was without power. Remains true until a frame was applied that
+  // restarts it.
+  bool needs_restart_ = false;
 };
 
 }  // namespace GXV

@@ -66,6 +66,25 @@ TEST_F(ColourManager, IsBypassedUnlessItIsNeeded) {
   EXPECT_EQ(frame(kControl), 0u);
 }
 
+// It must not be restarted later, for example when a change of the run mode writes all registers again.
+TEST_F(ColourManager, IsRestartedOnlyAfterItWasWithoutPower) {
+  constexpr u32 kRestart = 0x65420;
+  pipe.screen_space = kUnknownSpace;  // enables the block
+  const auto is_restarted = [&] {
+    pipe.registers.set(kRestart, 0);
+    return frame(kRestart) == 2;
+  };
+  EXPECT_FALSE(is_restarted());
+  block.will_power_off();
+  block.did_power_on();
+  EXPECT_TRUE(is_restarted());
+  block.mark_all_registers_dirty();  // as if the last frame had been discarded
+  EXPECT_TRUE(is_restarted());
+  EXPECT_FALSE(is_restarted());
+  block.mark_all_registers_dirty();
+  EXPECT_FALSE(is_restarted());
+}
+
 TEST_F(ColourManager, ConvertsDisplayP3ToThePanelsColourSpace) {
   pipe.screen_space = kUnknownSpace;  // treated as sRGB, so the colours are converted from Display P3 to sRGB
   EXPECT_EQ(frame(kControl), 9u);
