@@ -53,7 +53,7 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   u32 syncRate(u32 number) const { return PYXAV::round_rate_to_hertz(axis(number).rate); }
   u64 activeSize() const { return u64{active(1)} << 32 | active(0); }
   u64 totalSize() const { return u64{total(1)} << 32 | total(0); }
-  u32 aspectRatio() const { return record_.aspect_ratio; }  // code from 1 to 8; 0: unknown
+  u32 aspectRatio() const { return record_.aspect_ratio; }  // code from 1 to 17; 0: unknown
   u32 scanInformation() const { return record_.scan; }
   u32 standardType() const { return origin_.standard_type; }
   Source timingType() const { return origin_.source; }
