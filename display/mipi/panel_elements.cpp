@@ -4,7 +4,7 @@
 #include "kit/log.h"
 
 namespace {
-constexpr u32 kDefaultColourScore = 0, kNormalTimingScore = 100, kLowPowerTimingScore = 1;
+constexpr u32 kNoColourStandard = 0, kNormalTimingScore = 100, kLowPowerTimingScore = 1;
 
 TimingRecord timing_record(const DisplayTiming& timing) {
   const auto total = [](const TimingAxis& axis) {
@@ -37,7 +37,7 @@ Ref<ZLKArray> make_colour_elements(bool has_own_format) {
                             .transfer_function = 0,
                             .flags = 0};
   const auto colours = ZLKArray::create();
-  colours->setObject(PYXAVVideoColorElement::createColorElement(record, kDefaultColourScore));
+  colours->setObject(PYXAVVideoColorElement::createColorElement(record, kNoColourStandard));
   return colours;
 }
 }  // namespace
