@@ -134,6 +134,7 @@ void SharedMemoryEndpoint::send_reports_to_reader() {
 
 // Writes the history first, because its reports are older than those that have woken the other side.
 void SharedMemoryEndpoint::replay() {
+  if (!has_option(kStoresUrgentReports)) return;  // this endpoint stores no reports
   ++statistics_.replays;
   const bool is_history_complete = write_stored_reports(ReportStore::Target::history);
   write_stored_reports(ReportStore::Target::reader);

@@ -110,6 +110,18 @@ TEST_F(Application, SetsAndReadsPins) {
   EXPECT_EQ(Reader(application.get(kWakePinMask).data).read<u32>(), 1u);
 }
 
+// While the host sleeps, "accel" stores reports, but "gyro" does not. The host has started each endpoint once.
+TEST_F(Application, CountsReplaysOnlyOfEndpointsThatStoreReports) {
+  const auto list = application.command(kGetProperty, bytes_of(kEndpointList), 8192);
+  std::map<std::string, u32> replays;
+  for (Reader endpoints(list.data); endpoints.remaining();) {
+    const auto endpoint = endpoints.read<EndpointInfo>();
+    replays[host::text_of(endpoint.name)] = endpoint.replays;
+  }
+  EXPECT_EQ(replays["accel"], 1u);
+  EXPECT_EQ(replays["gyro"], 0u);
+}
+
 TEST_F(Application, GeneratesTheRequestedProcessorLoad) {
   const auto busy = [&] {
     const soc::Time before = machine.chip.core.busy();
