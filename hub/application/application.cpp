@@ -142,9 +142,14 @@ class FervonApp final : public HMXService {
   }
 
  private:
+  // Writes a text with a terminating zero, which is not part of the answer's size.
   static void write_version(Writer& out) {
-    write_text(out, {"Kessa: ", __ksq_version_string, " - Client: ", KSQ_client_version_string,
-                     "\nModules:\n    ", KSQ_client_version_string, "\n\n"});
+    if (!out.remaining()) return;
+    Writer text(out.free_space().first(out.remaining() - 1));
+    write_text(text, {"Kessa: ", __ksq_version_string, " - Client: ", KSQ_client_version_string,
+                      "\nModules:\n    ", KSQ_client_version_string, "\n\n"});
+    out.skip(text.used());
+    out.free_space()[0] = 0;
   }
 
   // Writes the mask of the pin that wakes the host. The rest of the answer is filled with zeros.
@@ -220,6 +225,7 @@ class FervonApp final : public HMXService {
   }
 
   static void write_endpoints(Writer& out) {
+    std::ranges::fill(out.free_space(), 0);  // so that an empty name follows the last endpoint
     for (const HMXEndpoint* const endpoint : all_endpoints()) {
       EndpointInfo entry{.kind = static_cast<u32>(endpoint->kind)};
       std::string_view(endpoint->name).copy(entry.name, sizeof entry.name - 1);

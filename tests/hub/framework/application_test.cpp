@@ -122,6 +122,25 @@ TEST_F(Application, CountsReplaysOnlyOfEndpointsThatStoreReports) {
   EXPECT_EQ(replays["gyro"], 0u);
 }
 
+// The host's memory for the answer may contain old data, so the answer must show where it ends.
+TEST_F(Application, TerminatesAnswersInTheHostsMemory) {
+  const auto answer = [&](u32 key, u32 size) {
+    const host::Buffer request = session.memory.allocate(sizeof key), reply = session.memory.allocate(size);
+    request.at<u32>() = key;
+    std::ranges::fill(reply.bytes, std::byte{'?'});
+    const CommandBuffers buffers{0, reply.address, request.address, size, sizeof key};
+    const PacketHeaders headers({.category = PacketCategory::command_with_buffers, .type = kGetProperty},
+                                sizeof buffers, 0, 0, PacketVersion::hub);
+    EXPECT_EQ(machine.driver.link(32).send(std::array{headers.bytes(), bytes_of(buffers)}, 0),
+              RingStatus::written);
+    session.run_for(soc::kMillisecond);
+    return std::string(reinterpret_cast<const char*>(reply.bytes.data()), size);
+  };
+  EXPECT_EQ(answer(kVersion, 8), std::string("Kessa: ", 8));
+  EXPECT_EQ(answer(kVersion, 200).c_str(), host::text_of(application.get(kVersion).data));
+  EXPECT_EQ(answer(kEndpointList, 4096).find('?'), std::string::npos);
+}
+
 TEST_F(Application, GeneratesTheRequestedProcessorLoad) {
   const auto busy = [&] {
     const soc::Time before = machine.chip.core.busy();
