@@ -289,10 +289,11 @@ void HapticsManager::on_amplifier_response(HapticsAmp& amplifier, u32 sequence, 
 }
 
 void HapticsManager::play_next() {
-  trace(HapticsEvent::next_playback_selected, 1, is_playing_);
   const HapticsPlayRequest* const next = policy_.peek();
-  if (next) trace(*next);
-  if (!next || is_playing_ || has_changed_ || is_updating_) return;
+  if (!next) return;
+  trace(HapticsEvent::next_playback_selected, 1, is_playing_);
+  trace(*next);
+  if (is_playing_ || has_changed_ || is_updating_) return;
   const std::span amplifiers = std::span(next->amplifiers).first(next->amplifier_count);
   const bool are_powered = std::ranges::all_of(
       amplifiers, [](auto* amplifier) { return amplifier->state == HapticsAmp::State::powered; });
@@ -300,9 +301,11 @@ void HapticsManager::play_next() {
   if (!are_powered && is_verbose_) HMX_log(kLogDebug, "Amps failed to enable; dropping request");
   const u32 client = next->client, play = ++plays_;
   is_playing_ = true;
-  if (are_powered && start_playback(*next) == IoStatus::ok) return;
+  const IoStatus status = are_powered ? start_playback(*next) : IoStatus::error;
+  if (status == IoStatus::ok) return;
   if (is_verbose_) HMX_log(kLogDebug, "Play request failed\n");
   trace(HapticsEvent::playback_failed, next->word);
+  trace(HapticsEvent::playback_ended, 0, static_cast<u32>(status));
   finish_playback(play);
   count(kFailed, client);
 }

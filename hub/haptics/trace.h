@@ -19,7 +19,7 @@ enum class HapticsEvent : u32 {
   playback_failed = 13,          // request
   playback_started = 14,         // request
   playback_refused = 15,         // request, status
-  playback_ended = 16,           // request, status
+  playback_ended = 16,           // request, or 0 after `playback_failed`; status
 };
 constexpr u32 kHapticsProfilerIndex = 11;
 

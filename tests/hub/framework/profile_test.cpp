@@ -5,6 +5,7 @@
 #include "common/reader.h"
 #include "host/hub/machine.h"
 #include "hub/framework/profile/protocol.h"
+#include "hub/haptics/protocol.h"
 
 namespace {
 struct Booted : host::HubMachine {
@@ -120,7 +121,7 @@ TEST_F(Profile, HostCanReplaceTheRecordQueueByAShorterOne) {
 }
 
 TEST_F(Profile, RecordsHapticRequests) {
-  constexpr u32 kPlayAsset = 33, kHaptics = 0x0B07'0003;
+  constexpr u32 kHaptics = 0x0B07'0003;
   host::HubService& haptics = machine.driver.service("bev-haptics-manager");
   EXPECT_EQ(configure("b:7:1"), IoStatus::ok);
   const std::array<u32, 10> request{0, 5};  // a request of the host that plays on no channel
@@ -133,5 +134,19 @@ TEST_F(Profile, RecordsHapticRequests) {
   EXPECT_EQ(noted[0].words[3], 5u);
   EXPECT_EQ(noted[1].words[0], 3u) << "refused";
   EXPECT_EQ(noted[1].words[2], 0xE00002C2u);
+}
+
+// The amplifier cannot be switched on because the system management controller is not connected.
+TEST_F(Profile, RecordsTheEndOfAFailedTap) {
+  constexpr u32 kPlaybackEnded = 16;
+  EXPECT_EQ(configure("b:7:1"), IoStatus::ok);
+  const PlayAssetRequest tap{.gains = {1 << 16}, .assets = {0, kNoAsset}};
+  EXPECT_EQ(machine.driver.service("bev-haptics-manager").command(kPlayAsset, bytes_of(tap)).status,
+            IoStatus::ok);
+  session.run_for(10 * soc::kMillisecond);
+  ProfileRecord last{};
+  for (auto next = records(); !next.empty(); next = records()) last = next.back();
+  EXPECT_EQ(last.words[0], kPlaybackEnded);
+  EXPECT_EQ(last.words[3], static_cast<u32>(IoStatus::error));
 }
 }  // namespace
