@@ -8,7 +8,8 @@ extern "C" {
 extern Patch<u32> hub_patch_nap_enable;    // whether the image may idle
 extern Patch<u32> hub_patch_board_target;  // if not 0, a second table of pins is applied after the usual one
 extern Patch<u32> hub_patch_acceleration_history;  // size of the accelerometer's history in bytes
-extern Patch<u8> hub_patch_calibrates;             // whether sensors apply their calibration
+// If 0, sensors deliver no samples until kDeliversUncalibratedSamples is set.
+extern Patch<u8> hub_patch_calibrates;
 extern Patch<u64> hub_patch_dram_code;  // physical address of the code that the host loads into DRAM
 extern Patch<u64> hub_patch_dram_data;  // physical address of the data that the host loads into DRAM
 extern Patch<std::array<u8, 32>> hub_patch_random_entropy;

@@ -3,7 +3,9 @@
 #include "common/types.h"
 
 enum DisplayControlProperty : u32 {
-  kDisplayLinkEnable = 208,  // any value enables the link, which then stays enabled
+  // Any value starts the link, which then stays enabled. After a restart of the display's coprocessor, the host has to
+  // write it again. This always restarts the link, so reports that have not been read yet are lost.
+  kDisplayLinkEnable = 208,
   kDisplayLinkMemory = 209,  // value: DisplayLinkMemory
 };
 struct DisplayLinkMemory {
