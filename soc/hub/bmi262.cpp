@@ -59,7 +59,7 @@ std::vector<u32> Bmi262::measure(Time now) {
   const Sample sample =
       sample_at(now, acceleration_range(), kRotationRange / (1u << (registers_[kGyroscopeRange] & 3)));
   EntryHeader header;
-  header.temperature = 1;
+  header.temperature = !pads_fifo;
   header.acceleration = has_acceleration;
   header.rotation = has_rotation;
   header.rate = ImuPower{registers_[kPower]}.rate;
@@ -71,6 +71,7 @@ std::vector<u32> Bmi262::measure(Time now) {
   add(sample.temperature);
   for (const auto& axes : {sample.acceleration, sample.rotation})
     for (const s16 value : axes) add(value);
+  if (pads_fifo) entry.insert(entry.end(), kFifoEntryBytes, kPaddingMarker);
   return entry;
 }
 

@@ -17,6 +17,8 @@ class Bmi262 : public InertialChip {
 
   bool is_bmi282 = false;
   u8 revision = bmi262::kDoubledRangesInRevision33;
+  // If true, padding follows each sample in the FIFO, and samples contain no temperature.
+  bool pads_fifo = false;
 
  private:
   static constexpr u32 kFifoEntryBytes = 20;

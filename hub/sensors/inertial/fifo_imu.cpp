@@ -334,9 +334,11 @@ FifoImu::DrainedBatch FifoImu::drain() {
     if (time <= last_range_change_) convert_to_new_ranges(std::span(entries).first(count), time);
     for (u32 i = 0; i < count; ++i) {
       const Entry& entry = entries[i];
-      if (entry.has_temperature)
-        temperature_ = static_cast<u32>(kRoomTemperature + entry.temperature * kCount);
-      if (!entry.is_padding) deliver_entry(entry, time, i + 1 == count);
+      if (!entry.is_padding) {
+        if (entry.has_temperature)
+          temperature_ = static_cast<u32>(kRoomTemperature + entry.temperature * kCount);
+        deliver_entry(entry, time, i + 1 == count);
+      }
       time += step(entry);
     }
     if (!drained.first_frame) drained.first_frame = frame_time;

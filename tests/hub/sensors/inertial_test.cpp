@@ -193,6 +193,19 @@ TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
   EXPECT_NEAR(norm(soc::Vector{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)}), 1, 0.002);
 }
 
+TEST(Bmi262, PaddingInTheFifoDoesNotChangeTheTemperature) {
+  Booted machine(Chip::bmi262);
+  host::HubService& accelerometer = machine.driver.service("accel");
+  EXPECT_EQ(accelerometer.set(kReportInterval, u32{10'000}), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  machine.board.bmi262.pads_fifo = true;
+  accelerometer.reports.clear();
+  machine.session.run_for(500 * soc::kMillisecond);
+  ASSERT_FALSE(accelerometer.reports.empty());
+  for (const host::HubReport& report : accelerometer.reports)
+    EXPECT_EQ(from_q16(Reader(report.data).read<HMX_motion_sample>().temperature), 25);
+}
+
 // The chip measures every 5 ms for the accelerometer, and the gyroscope's driver skips every other sample. The host
 // then reads the chip's interval as the gyroscope's report interval, and the interval of its reports, 10 ms, as the
 // sample interval. With other chips, these properties have the meanings that their names suggest.
