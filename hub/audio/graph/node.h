@@ -147,7 +147,7 @@ class AudioNode : public AudioNodeBase {
 
   const AudioFormat& input_format() const { return input_format_.value; }
   const AudioFormat& output_format() const { return output_format_.value; }
-  void set_format(const AudioFormat& format) { input_format_ = output_format_ = {format}; }
+  constexpr void set_format(const AudioFormat& format) { input_format_ = output_format_ = {format}; }
 
   u32 passes_ = 0, read_ = 0, written_ = 0;  // number of transfers, number of bytes read and written
 

@@ -8,7 +8,8 @@
 
 class SwitchedNode : public AudioNode {
  public:
-  constexpr explicit SwitchedNode(AudioState state) : state_(state) {}
+  // Sets no sample format, because most of these nodes process no samples.
+  constexpr explicit SwitchedNode(AudioState state) : state_(state) { set_format({0, 0, 0, 0}); }
 
  protected:
   ~SwitchedNode() = default;

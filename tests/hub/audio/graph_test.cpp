@@ -139,6 +139,8 @@ TEST_F(AudioGraph, HostCanReadThePropertiesOfEveryNode) {
   }
   EXPECT_EQ(words_of(get('lpai', kChainNodes)), (std::vector<u32>{3, 'in0 ', 'pdm0', 'mbx0'}));
   EXPECT_EQ(words_of(get('in0 ', kSinks)), (std::vector<u32>{'mbx0', 'sen0', 'vt0 ', 'prov'}));
+  EXPECT_EQ(words_of(get('in0 ', kOutputFormat)), (std::vector<u32>{'PCML', 16'000, 1, 2}));
+  EXPECT_EQ(words_of(get('krov', kOutputFormat)), std::vector<u32>(4)) << "it processes no samples";
   EXPECT_EQ(get('in0 ', kClients, 44).status, IoStatus::no_space);
   EXPECT_EQ(get('in0 ', kOutputFormat, 12).status, IoStatus::bad_argument);
 }
