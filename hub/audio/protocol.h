@@ -105,10 +105,10 @@ struct [[gnu::packed]] AudioPacket {
   AudioPacketKind kind;  // in commands to a node, kFirstNodeCommand plus the command's number instead
   u32 sequence;
   u32 flags;
-  u64 time;      // in microseconds
-  u32 checksum;  // exclusive or of the samples' 32-bit words; 0 in history reports
-  u32 length;    // of this header and the samples; in history reports, only of this header
-  u32 report_length;
+  u64 time;           // in microseconds
+  u32 checksum;       // exclusive or of the samples' 32-bit words; 0 in history reports
+  u32 length;         // of this header and the samples; in history reports, only of this header
+  u32 report_length;  // of an AudioStreamPosition and the samples; only set if `kind` is `samples`
 };
 static_assert(sizeof(AudioPacket) == 36);
 

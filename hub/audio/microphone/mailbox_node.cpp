@@ -67,7 +67,8 @@ class MailboxNode final : public AudioNode {
                       .sequence = sequence_,
                       .time = frames.time,
                       .checksum = word_checksum(frames.samples),
-                      .length = length};
+                      .length = length,
+                      .report_length = static_cast<u32>(sizeof(AudioStreamPosition) + frames.samples.size())};
     std::memcpy(report_.samples.data(), frames.samples.data(), frames.samples.size());
     publish_audio_report(frames.time, bytes_of(report_).first(report_.stream.length));
   }

@@ -51,7 +51,9 @@ TEST_F(Audio, ArrivesCompletelyAndOnTime) {
   ASSERT_NEAR(static_cast<double>(sounds.size()), 50, 1);
   for (u64 i = 0; i < sounds.size(); ++i) {
     EXPECT_EQ(sounds[i].packet.sequence, i + 1);
-    EXPECT_EQ(sounds[i].packet.length, sizeof(AudioPacket) + sizeof(s16) * sounds[i].samples.size());
+    const u64 size = sizeof(s16) * sounds[i].samples.size();
+    EXPECT_EQ(sounds[i].packet.length, sizeof(AudioPacket) + size);
+    EXPECT_EQ(sounds[i].packet.report_length, sizeof(AudioStreamPosition) + size);
     if (i) {
       EXPECT_NEAR(static_cast<double>(sounds[i].stream.time - sounds[i - 1].stream.time), 20'000, 50);
     }
