@@ -108,11 +108,13 @@ bool AmplifierChip::is_clock_ready() {
   return isDeviceReady() && power_.has_clock;
 }
 
-// Keeps some parts of the chip on while the host is awake, because the host can then trigger the chip directly.
+// Keeps some parts of the chip on while the host is awake, because the host can then trigger the chip directly. The
+// bypass is the first part to be switched in both directions; release() begins with the last part of its list.
 IoStatus AmplifierChip::hold_power_for_host(bool on) {
-  constexpr u32 kPartCount[] = {AmplifierPower::kBoostBypass, AmplifierPower::kCommonCircuits};
+  constexpr u32 kEnabledParts[] = {AmplifierPower::kBoostBypass, AmplifierPower::kCommonCircuits},
+                kReleasedParts[] = {AmplifierPower::kCommonCircuits, AmplifierPower::kBoostBypass};
   if (is_held_for_host_ == on) return IoStatus::ok;
-  const IoStatus status = on ? power_.enable(kPartCount) : power_.release(kPartCount);
+  const IoStatus status = on ? power_.enable(kEnabledParts) : power_.release(kReleasedParts);
   is_held_for_host_ = on && status == IoStatus::ok;
   return status;
 }

@@ -450,6 +450,19 @@ TEST_F(Amplifier, StaysOnWhileAnyClientNeedsIt) {
   EXPECT_FALSE(is_on());
 }
 
+// Only the first two accesses succeed; they belong to the boost converter's bypass. The others are repeated later.
+TEST_F(Amplifier, SwitchesItsBypassOffFirstWhenTheHostFallsAsleep) {
+  constexpr u32 kAccessesForBypass = 2, kForGood = 1'000'000;
+  chip.refuse_accesses(kAccessesForBypass, kForGood);
+  machine.driver.stop();
+  run(10 * soc::kMillisecond);
+  EXPECT_EQ(chip.get(kBoostBypass), 0u);
+  EXPECT_EQ(chip.get(kGlobalEnable), kTop);
+  chip.refuse_accesses(0, 0);
+  run(soc::kSecond);
+  EXPECT_EQ(chip.get(kGlobalEnable), 0u);
+}
+
 // At the system's shutdown, the host requests the amplifier's low-power mode. From then on, only the amplifier's pins
 // can start its stored waveforms. If the request fails, the host repeats it.
 TEST_F(Amplifier, RefusesToPowerOnAfterTheHostShutsDown) {
