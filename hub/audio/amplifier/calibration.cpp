@@ -56,7 +56,8 @@ IoStatus AmplifierCalibration::store_hall_sensor_calibration(Bytes record) {
 }
 
 IoStatus AmplifierCalibration::store_amplifier_variant_record(Bytes record) {
-  if (!has_variant_boost || !has_variant_protection)
+  const bool is_too_short = record.size() < kAmplifierVariantRecordSize;  // take() refuses it
+  if (!is_too_short && (!has_variant_boost || !has_variant_protection))
     return log_node_failure(FailureKind::condition,
                             "mHasZandrelBoostCfgOverride && mHasZandrelAmp1BPEOverride", IoStatus::no_mapping,
                             "take_variant");

@@ -341,6 +341,7 @@ TEST_F(Amplifier, UsesItsCalibration) {
 
   EXPECT_EQ(boost_values(), built_in);
   EXPECT_EQ(set(308, variant), IoStatus::no_mapping) << "its own values are not known yet";
+  EXPECT_EQ(set(308, boost[0]), IoStatus::bad_argument) << "too short";
   EXPECT_EQ(set(306, variant_boost), IoStatus::ok);
   EXPECT_EQ(set(307, variant_protection), IoStatus::ok);
   EXPECT_EQ(protection_values(), std::vector<u32>(3));
