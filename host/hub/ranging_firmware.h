@@ -13,7 +13,7 @@ class RangingFirmware {
 
   // Sends the firmware in units of `unit_size` bytes, or in whole segments if these are smaller. The radio reports its
   // progress.
-  IoStatus load(u32 unit_size = 64);
+  IoStatus load(u32 unit_size = 1024);
 
   std::array<Buffer, 3> segments;
 

@@ -76,7 +76,8 @@ void KessaOSClientHmxScm::stop_receiving() {
 
 void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEventSource& chunk_done) {
   next_ = segment.address;
-  words_ = u64{segment.units} * (segment.unit_size / sizeof(u32));
+  unit_words_ = segment.unit_size / sizeof(u32);
+  words_ = u64{segment.units} * unit_words_;
   is_loading_ = true;
   scm_channel_config configuration{};
   scm_trigger_defaults(&configuration.trigger[0]);
@@ -88,12 +89,13 @@ void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEv
   if (!programNextChunk()) chunk_done.signal();
 }
 
-// Programs the sequencer for the next part of the firmware. The parts are so small that the bus does not time out.
+// Programs the sequencer for the next unit of the firmware. Large units are divided, so that the bus does not time out.
 bool KessaOSClientHmxScm::programNextChunk() {
   constexpr u32 kMaxWords = 2048;
   if (!words_) is_loading_ = false;
   if (!is_loading_) return false;
-  const u32 words = static_cast<u32>(std::min<u64>(words_, kMaxWords));
+  const u32 rest_of_unit = static_cast<u32>((words_ - 1) % unit_words_) + 1;
+  const u32 words = std::min(rest_of_unit, kMaxWords);
   assert_ok(_ksq_scm_enable_channel(&sequencer, kFirmwareChannelIndex, false));
   assert_ok(_ksq_scm_set_sequence(&sequencer, kFirmwareChannelIndex, next_, words, 0));
   assert_ok(_ksq_scm_enable_channel(&sequencer, kFirmwareChannelIndex, true));

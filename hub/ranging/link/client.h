@@ -20,13 +20,14 @@ class KessaOSClientHmxScm {
   void rearm_frame_event();                    // lets the next frame signal `frame_event` again
   void stop_receiving();
 
-  // Starts to download a segment, which is transferred in parts. `chunk_done` is signalled after each part; then
-  // programNextChunk() must be called.
+  // Starts to download a segment, which takes at least one transfer for each unit. `chunk_done` is signalled after each
+  // transfer; then programNextChunk() must be called.
   void downloadSegment(const RadioSegment& segment, RunLoopEventSource& chunk_done);
-  bool programNextChunk();  // returns false after the last part
+  bool programNextChunk();  // returns false after the last transfer
   void stop_download();
 
  private:
   bool is_loading_ = false;
-  u64 next_ = 0, words_ = 0;  // address of the next part of the firmware; number of remaining words
+  u64 next_ = 0, words_ = 0;  // address of the next transfer's data; number of remaining words in the segment
+  u32 unit_words_ = 0;
 };

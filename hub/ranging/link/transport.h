@@ -30,7 +30,7 @@ enum RadioTransportProperty : u32 {
 // A part of the radio's firmware in the host's memory.
 struct RadioSegment {
   u64 address;
-  u32 unit_size;  // in bytes
+  u32 unit_size;  // in bytes; each unit is a transfer of its own, or several if it is larger than 8 KB
   u32 units;
   u32 parameter;  // 24 bits, passed to the radio
   u32 unused;

@@ -26,7 +26,7 @@ struct RangingLink : testing::Test {
     return static_cast<u32>(std::ranges::count(transport.reports, u16{type}, &host::HubReport::type));
   }
 
-  void start_radio(u32 unit_size = 64) {
+  void start_radio(u32 unit_size = 1024) {
     radio.power_on();
     run(1);
     ASSERT_EQ(firmware.load(unit_size), IoStatus::ok);
@@ -67,6 +67,14 @@ TEST_F(RangingLink, LoadsTheRadiosFirmware) {
     start_radio(unit_size);
     EXPECT_TRUE(has_all()) << unit_size;
   }
+}
+
+TEST_F(RangingLink, EachUnitOfTheFirmwareIsATransferOfItsOwn) {
+  constexpr u32 kBus = 1, kFirmwareChannel = 3, kUnitSize = 1024;
+  start_radio(kUnitSize);
+  u64 units = 0;
+  for (const host::Buffer& segment : firmware.segments) units += segment.bytes.size() / kUnitSize;
+  EXPECT_EQ(machine.board.sequencers[kBus].statistics[kFirmwareChannel].runs, units);
 }
 
 TEST_F(RangingLink, SendsOneCommandAfterAnother) {
