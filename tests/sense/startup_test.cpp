@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "host/sense/machine.h"
+#include "sense/platform/links/mbox_tl.h"
 
 namespace {
 TEST(SensingStart, ConfiguresTheChipForEachModel) {
@@ -106,6 +107,38 @@ TEST(SensingStart, InvalidOrderOfSetupMessagesStopsTheFirmware) {
     ASSERT_FALSE(machine.session.crash_logs.logs.empty());
     EXPECT_TRUE(machine.session.crash_logs.logs[0].message.starts_with(c.message))
         << machine.session.crash_logs.logs[0].message;
+  }
+}
+
+// The host can read how many of the always-on processor's messages were dropped, and why. The size is checked before
+// the version.
+TEST(SensingStart, DroppedMessagesAreCountedByReason) {
+  constexpr u8 kTransportCounters = 0x65;
+  constexpr u32 kDetentLinkIndex = 2;
+  const struct {
+    u8 transport_version, size, version, category;  // the messages have a payload of 4 bytes
+    SaturatingCounter mbox_tl_stats::*counter;
+  } kCases[] = {{2, 4, 2, 0, &mbox_tl_stats::delivered},   {3, 4, 2, 0, &mbox_tl_stats::wrong_versions},
+                {2, 5, 2, 0, &mbox_tl_stats::short_ones},  {2, 5, 7, 0, &mbox_tl_stats::short_ones},
+                {2, 4, 7, 0, &mbox_tl_stats::wrong_kinds}, {2, 4, 2, 1, &mbox_tl_stats::wrong_classes}};
+  host::SensingMachine machine("sensefw_wx72");
+  machine.session.boot();
+  machine.session.run_until([&] { return machine.host.devices.contains(kOptical); });
+  for (const auto& [transport_version, size, version, category, counter] : kCases) {
+    std::array<std::byte, 44> message{};
+    message[0] = std::byte{transport_version};
+    message[16] = std::byte{size};
+    message[20] = std::byte{version};
+    message[21] = std::byte(category << 4);
+    EXPECT_EQ(machine.host.set(kComm, kTransportCounters, {0xAA}).status, IoStatus::ok);
+    EXPECT_EQ(
+        machine.always_on.links[kDetentLinkIndex].send(std::array{PayloadPart(message)}, kDetentInterface),
+        RingStatus::written);
+    machine.session.run_for(soc::kMillisecond);
+    const auto counters = host::value_at<mbox_tl_stats>(machine.host.get(kComm, kTransportCounters).data,
+                                                        kDetentLinkIndex * sizeof(mbox_tl_stats));
+    EXPECT_EQ(counters.*counter, 1u) << "transport version " << +transport_version << ", size " << +size
+                                     << ", version " << +version << ", category " << +category;
   }
 }
 }  // namespace

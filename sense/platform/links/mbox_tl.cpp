@@ -89,19 +89,17 @@ void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
   TransportHeader header;
   std::memcpy(&header, copy, sizeof header);
   check_sequence(interface->next_message, header.sequence, interface->log.gaps, totals.gaps);
-  if (!packets.has_headers()) {
+  PacketHeaderBase first;
+  std::memcpy(&first, copy + sizeof header, sizeof first);
+  if (!packets.has_headers() || first.size > packets.remaining() - sizeof(HubPacketHeader)) {
     count_dropped_message(interface->log.short_ones);
     return;
   }
-  if (packets.version() != static_cast<u8>(PacketVersion::hub)) {
+  if (first.version != PacketVersion::hub) {
     count_dropped_message(interface->log.wrong_kinds);
     return;
   }
-  const auto packet = packets.next();
-  if (packet)
-    deliver(*interface, *packet);
-  else
-    count_dropped_message(interface->log.short_ones);
+  deliver(*interface, *packets.next());
 }
 
 MboxSendResult mbox_tl_tx(InterfaceState& interface, PayloadPart headers, PayloadPart payload) {
