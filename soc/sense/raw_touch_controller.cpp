@@ -122,6 +122,11 @@ class RawTouchController : public TouchController {
   // Collects all waiting data in one block. The checksum at the end of each packet covers the whole block up to there,
   // including the earlier packets.
   void collect_packets() {
+    const auto add_checksum = [this] {
+      DockChecksum sum;
+      sum.add(block_);
+      append(block_, sum.value());
+    };
     while (has_data()) {
       const Bytes payload = next();
       const bool is_frame = payload[0] == kRawFramePacketType;
@@ -132,10 +137,9 @@ class RawTouchController : public TouchController {
                     .sequence = is_frame ? u8{0} : report_number_++},
                    payload);
       block_.insert(block_.end(), packet.begin(), packet.end() - sizeof(u32));
-      DockChecksum sum;
-      sum.add(block_);
-      append(block_, sum.value());
+      add_checksum();
     }
+    if (cuts_packets && !block_.empty()) add_checksum();
   }
 
   Bytes reply_;

@@ -36,6 +36,7 @@ class TouchController : public SequencerLink {
   double warmth = 0;       // counts that are added to each node, if the controller reports absolute values
   bool is_silent = false;  // answers no requests
   bool requests_touch_state = false;  // whether each frame asks if the firmware has detected touches in it
+  bool cuts_packets = false;          // on the raw glass: ends each block with a part of a packet
   std::map<u8, Bytes> set;            // latest data written to each report
   Bytes written;                      // numbers of all written reports, in this order
   u32 acknowledged = 0;               // number of reports that the firmware has confirmed

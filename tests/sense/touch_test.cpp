@@ -608,6 +608,19 @@ TEST_P(RawTouchControllerTest, TouchesAreDetectedAfterTooManyReportsCameAtOnce) 
   }
 }
 
+TEST_P(RawTouchControllerTest, CountsIncompletePackets) {
+  constexpr u8 kLinkCounters = 0x64;
+  constexpr std::size_t kIncompletePackets = 34 * sizeof(u32);
+  const auto count = [&] {
+    return host::value_at<u32>(host.get(kComm, kLinkCounters).data, kIncompletePackets);
+  };
+  expect_touches();
+  EXPECT_EQ(count(), 0u);
+  machine.touch->cuts_packets = true;
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_GT(count(), 3u);
+}
+
 // When the host expects a hand on the glass, the controller scans in another way, which changes the values at rest.
 TEST_P(RawTouchControllerTest, RecalibratesWhenTheHostChangesTheScanMode) {
   constexpr u8 kTrace = 0x75, kCover = 0x46, kHold = 0xA8;

@@ -153,13 +153,11 @@ void drain_fifo() {
     ZemblaPacket packet;
     std::memcpy(&packet, block.data(), sizeof packet);
     const u32 step = zembla_packet_size(packet.length);
-    if (step > block.size()) {
-      count(kBlockOverrun);
-      return;
-    }
+    if (step > block.size()) break;
     handle_packet(packet, block);
     block = block.subspan(step);
   }
+  if (!block.empty()) count(kBlockOverrun);
 }
 
 bool start_fifo(const ZemblaHooks& zembla_hooks) {
