@@ -720,6 +720,26 @@ TEST_P(RawTouchControllerTest, DistinguishesAFingerFromWarmingGlass) {
   EXPECT_EQ(contacts, 0u);
 }
 
+TEST_P(RawTouchControllerTest, TracesThePressureGainOnlyWhileTheModelEstimatesIt) {
+  constexpr u8 kTrace = 0x75, kPressureGain = 0x44, kProcessing = 0x90, kUsual = 3, kWithoutModel = 8;
+  load_glass_model(machine);
+  expect_touches();
+  ASSERT_EQ(host.set(kTouch, kTrace, {kPressureGain}).status, IoStatus::ok);
+  for (const u8 options : {kUsual, kWithoutModel}) {
+    ASSERT_EQ(host.set(kTouch, kProcessing, {options}).status, IoStatus::ok);
+    machine.session.run_for(50 * soc::kMillisecond);
+    host.get(kTouch, kTrace);  // any answer also delivers the pending traces
+    host.reports.clear();
+    machine.session.run_for(200 * soc::kMillisecond);
+    host.get(kTouch, kTrace);
+    const bool has_traces = std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
+      const auto trace = host::parse_trace(report);
+      return trace && trace->id == kPressureGain;
+    });
+    EXPECT_EQ(has_traces, options == kUsual);
+  }
+}
+
 TEST_P(RawTouchControllerTest, RecordingCanStartWithUnchangedDefaultSettings) {
   constexpr u8 kCapture = 0xA7, kScanMode = 0x5A, kSelect = 0x5C, kSwitch = 0x5B;
   machine.session.run_for(100 * soc::kMillisecond);

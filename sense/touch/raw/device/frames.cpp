@@ -119,7 +119,7 @@ void find_touches(const RawFrame& raw) {
 }
 
 // Offers all traces; `trace` sends only the one that the host has selected.
-void send_frame_traces() {
+void send_frame_traces(const GlassImages::ProcessingResult& changes) {
   const CoverDetector& cover = touch_state.cover;
   trace_touch_kind_estimate(touch_state.contacts().screening);
   trace(kContactFilterStagesTrace, touch_state.stages);
@@ -131,7 +131,7 @@ void send_frame_traces() {
                        static_cast<u8>(cover.touched_for),
                        static_cast<u8>(cover.pressed_for)};
   trace(kCoverDetectionTrace, covers);
-  trace(kPressureGainTrace, to_percent(touch_state.images.model.press.gain));
+  if (changes.has_used_model) trace(kPressureGainTrace, to_percent(touch_state.images.model.press.gain));
   trace(kImageRemapTrace, u32{touch_settings.remap});
 }
 
@@ -178,7 +178,7 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
     find_touches(raw);
     contacts.screening.touch_flags = tulvo_touch_state_flags_eval(contacts);
     if (contacts.screening.touch_flags) ++images.statistics.touched_frames;
-    send_frame_traces();
+    send_frame_traces(changes);
   }
   tulvo_frame_report_send({raw, packet, changes, mode, flags});
   answer_touch_state_request(raw);

@@ -61,6 +61,7 @@ void GlassImages::separate_touches(const RawFrame& frame, const ProcessingContex
       position = force = {};
       return;
     }
+    changes.has_used_model = true;
     changes.activity = model.separate_touches({frame.header.time, interval, context.has_all_nodes}, signal,
                                               reference, positions(), forces(), statistics.model);
     return;

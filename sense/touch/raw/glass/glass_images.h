@@ -39,7 +39,8 @@ class GlassImages {
   struct ProcessingResult {
     u8 learned = 0;        // a bit for each RawImageIndex that was added to the baseline
     u8 updated_drift = 0;  // whether the drift of `position` (bit 0) and `force` (bit 1) was updated
-    TouchModel::Activity activity = {};
+    bool has_used_model = false;
+    TouchModel::Activity activity = {};  // 0 without the model
   };
 
   GlassImages(const TouchParameters& parameters, const TouchModelMatrices& matrices)
