@@ -54,7 +54,7 @@ struct MotionReport {
   u8 one = 1;
   // Bit 0: this is the last report and has no samples; bits 1 and 2: WearDetector::State of `classifier.detectors[0]`.
   u32 flags;
-  // Eight per second, in 1/2^26 g. The filters make them 1 % too large.
+  // Eight per second, in 1/2^26 g. The filters make a constant acceleration 2 % too large.
   s32 samples[Decimator::kAxisCount][Decimator::kBlockSize];
 };
 static_assert(sizeof(MotionReport) == 112);

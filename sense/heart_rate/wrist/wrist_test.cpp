@@ -38,16 +38,18 @@ TEST(WearDetector, DecidesIfTheWatchIsWornOnlyAfterEnoughMeasurements) {
 }
 
 TEST(Decimator, KeepsSlowMovementsAndRemovesFastOnes) {
+  // If the first stage's outputs were not equally spaced in time, 18 Hz would appear as 2 Hz.
+  constexpr float kSlow = 2 * 3.1415927f * 3.6f, kFast = 2 * 3.1415927f * 18;
   Decimator decimator;
   u32 blocks = 0, samples = 0;
   double slow = 0, fast = 0;
   for (; blocks < 20; ++samples) {
     const float time = static_cast<float>(samples) / 100;
-    if (!decimator.add({0.5f, std::sin(6.2831853f * time), std::sin(6.2831853f * 10 * time)})) continue;
+    if (!decimator.add({0.5f, std::sin(kSlow * time), std::sin(kFast * time)})) continue;
     if (++blocks < 10) continue;
     for (u32 i = 0; i < Decimator::kBlockSize; ++i) {
       constexpr double kSampleUnit = 1 << 26;
-      EXPECT_NEAR(decimator.block()[0][i] / kSampleUnit, 0.505, 0.002);
+      EXPECT_NEAR(decimator.block()[0][i] / kSampleUnit, 0.5107, 0.0005);
       slow = std::max(slow, decimator.block()[1][i] / kSampleUnit);
       fast = std::max(fast, std::fabs(decimator.block()[2][i] / kSampleUnit));
     }
