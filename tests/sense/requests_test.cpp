@@ -284,7 +284,12 @@ class Requests : public testing::Test {
   }
 
   IoStatus set(CommInterface interface, u8 id, const Bytes& data) {
-    return host.set(interface, id, data).status;
+    const auto answer = host.set(interface, id, data);
+    // Only the service device repeats the data of some requests.
+    if (interface != kComm) {
+      EXPECT_TRUE(answer.data.empty()) << "request " << std::hex << int{id};
+    }
+    return answer.status;
   }
 
   void refuses(CommInterface interface, u8 id, const Bytes& data, IoStatus refusal) {
@@ -329,7 +334,8 @@ class Requests : public testing::Test {
 };
 
 TEST_F(Requests, AcceptAndReturnTheSpecifiedData) {
-  check(kComm, kCommon);
+  for (const CommInterface interface : {kComm, kTelurix, kFerrane, kVandrel, kOptical, kKelsund})
+    check(interface, kCommon);
   check(kComm, kService);
   check(kTelurix, kHeartRate);
   check(kFerrane, kSkinContact);

@@ -45,12 +45,9 @@ u32 forward(std::span<u8> message, const HidHeader& request) {
 }
 
 u32 wqn_hid_request_handler(std::span<u8> message, u32 length) {
-  HidHeader request = hid_header(message);
+  const HidHeader request = hid_header(message);
   if (is_forwarded(message[sizeof request])) return forward(message, request);
-  const u32 answered = answer_hid_request(kCommonRequests, message, length);
-  if (request.type != kHidSet) return answered;
-  request = hid_header(message);
-  return finish_answer(message, request, request.status);
+  return answer_hid_request(kCommonRequests, message, length);
 }
 
 u32 wqn_cal_write(u16 selector, comm_iovec* value) {

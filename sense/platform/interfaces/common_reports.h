@@ -14,6 +14,15 @@ void hid_report_power_stats(hid_msg* message);
 void hid_report_probe_enable(hid_msg* message);
 void hid_report_text_info(hid_msg* message);
 
+struct PerformanceProbeSetting {
+  u8 on, probe;
+};
+IoStatus enable_performance_probe(const PerformanceProbeSetting& setting);
+// For the service device, whose answer to this request is as long as the request. The answers of all other devices are
+// short, as kCommonRequests defines it.
+constexpr HidRequest kProbeRequestWithLongAnswer{
+    0xD8, {}, writes<enable_performance_probe>(), nullptr, kRequestLengthForSet};
+
 // A memory block that the host can read. Only the part that fits into one answer is sent. A SET with the data byte
 // kClearConfirmationValue calls `action`.
 struct hid_blob {

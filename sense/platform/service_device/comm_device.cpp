@@ -120,6 +120,7 @@ constexpr HidRequest kCommRequestTable[] = {
     {0xB4, {}, writes<start_device>()},
     {0xC0, reads<reported_activity_levels>(), writes<override_activity_levels>(), nullptr,
      kRequestLengthForSet},
+    kProbeRequestWithLongAnswer,
 };
 struct CounterBlock {
   u8 report;

@@ -50,13 +50,6 @@ IoStatus set_host_power_hold(const u8& on) {
   return power_hold_vote(kHostHold, on) ? IoStatus::error : IoStatus::ok;
 }
 
-struct PerformanceProbeSetting {
-  u8 on, probe;
-};
-IoStatus enable_performance_probe(const PerformanceProbeSetting& setting) {
-  return perf_probe_enable(setting.probe, setting.on) ? IoStatus::ok : IoStatus::error;
-}
-
 constexpr HidRequest kCommonRequestTable[] = {
     {0xD0, without_request_data(reads<write_firmware_version>())},
     {0xD1, without_request_data(reads<zeros<5>>())},
@@ -64,7 +57,7 @@ constexpr HidRequest kCommonRequestTable[] = {
     {0xD5, without_request_data(reads<has_host_power_hold>()), writes<set_host_power_hold>()},
     {0xD6, without_request_data(reads<timebase>())},
     {0xD7, without_request_data(reads<power_statistics>())},
-    {0xD8, {}, writes<enable_performance_probe>(), nullptr, kRequestLengthForSet},
+    {0xD8, {}, writes<enable_performance_probe>()},
     {0xD9, without_request_data(reads<write_coprocessor_version_text>())},
 };
 template <u8 id>
@@ -75,13 +68,17 @@ void answer(hid_msg* message) {
 
 constinit const HidRequests kCommonRequests{kCommonRequestTable};
 
+IoStatus enable_performance_probe(const PerformanceProbeSetting& setting) {
+  return perf_probe_enable(setting.probe, setting.on) ? IoStatus::ok : IoStatus::error;
+}
+
 void hid_report_fw_version(hid_msg* message) { answer<0xD0>(message); }
 void hid_report_zero5(hid_msg* message) { answer<0xD1>(message); }
 void hid_report_zero12(hid_msg* message) { answer<0xD2>(message); }
 void hid_report_power_hold(hid_msg* message) { answer<0xD5>(message); }
 void hid_report_timebase(hid_msg* message) { answer<0xD6>(message); }
 void hid_report_power_stats(hid_msg* message) { answer<0xD7>(message); }
-void hid_report_probe_enable(hid_msg* message) { answer<0xD8>(message); }
+void hid_report_probe_enable(hid_msg* message) { answer_hid_request(kProbeRequestWithLongAnswer, message); }
 void hid_report_text_info(hid_msg* message) { answer<0xD9>(message); }
 
 void hid_report_blob(hid_msg* message, const hid_blob* blob) {
