@@ -1,12 +1,17 @@
 #include "kit/work/workloop.h"
 
+#include <cstdio>
+
 #include "kit/log.h"
 #include "kit/work/event_source.h"
 
 ZLKWorkloop::ZLKWorkloop(const char* name, u64 stack_size, u32 priority) {
   const KSQ_status status =
       KSQ_workloop_create(this, name ? name : "ZLKWorkloop", nullptr, stack_size, priority);
-  ZLK_ASSERT(status == KSQ_ST_OK, "status == KSQ_ST_OK", "KSQ_workloop_init");
+  if (status == KSQ_ST_OK) return;
+  char details[32];
+  std::snprintf(details, sizeof details, "KSQ_workloop_init:%x", +status);
+  zlk_assertion_failed(__FILE__, __LINE__, "status == KSQ_ST_OK", details);
 }
 
 IoStatus ZLKWorkloop::addEventSource(Ref<ZLKEventSourceBase> source) {
