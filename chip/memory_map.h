@@ -49,7 +49,7 @@ constexpr MemoryWindow kDisplayMemoryWindows[] = {
 };
 
 // Interrupt lines: the upper half is the type of the line, the lower half its number. The interrupt controller cannot
-// mask lines of the types 4 and 7.
+// mask lines of type 4.
 constexpr u32 kTimerInterrupt = 0x7'0000;
 // Lines of type 4 belong to the mailboxes: first to the inbox and the outbox of the host's mailbox, then to the links.
 constexpr u32 kInboxInterrupt = 0x4'0000, kInboxOverflowInterrupt = 0x4'0001,
