@@ -39,6 +39,7 @@ struct [[gnu::packed]] GestureControlCommand {
     // hub/motion/core/commands.h). On the left wrist, a quarter of the simulated raises after a walk are reported 0.7 s
     // later than others.
     kAllowHostWake = 6,
+    // Has no effect: while the host sleeps, its link discards reports that do not wake it.
     kReportsWhileAsleep = 8,
   };
   u8 id = kId;
