@@ -17,7 +17,9 @@ constexpr float kMilliamperesPerStep = 0.702f;  // increase of an LED's current 
 struct LedCalibration {
   u8 magic, version;
   u16 size;
-  float leds[kLedCount][kLedCurveCoefficientCount];
+  // The curve of each LED is a cubic polynomial. The calibration contains the coefficients of x^3 for all LEDs, then
+  // those of x^2, those of x, and the constants.
+  float curves[kLedCurveCoefficientCount][kLedCount];
   s8 frequencies[16];  // relative error of the frequency of modulated light in each slot, in 1/512
 };
 static_assert(sizeof(LedCalibration) <= sizeof optical_light_calibration);
@@ -41,10 +43,10 @@ float quolla_get_hw_cal_led_idx(u32 current, u32 measurement) {
   const bool is_hosts = measurement >= kFirstOfHost && measurement - kFirstOfHost < std::size(host_leds);
   const u32 led = is_hosts ? u32{host_leds[measurement - kFirstOfHost]} : led_for_measurement(measurement);
   if (led == kNoLed) return static_cast<float>(current);
-  const auto& [a, b, c, d] = led_calibration().leds[led];
+  const auto& [a, b, c, d] = led_calibration().curves;
   const float code = static_cast<float>(current);
   const float brightness =
-      poly3_eval(a, b, c, d, code * kMilliamperesPerStep) * kScale / kMilliamperesPerStep;
+      poly3_eval(a[led], b[led], c[led], d[led], code * kMilliamperesPerStep) * kScale / kMilliamperesPerStep;
   return led_calibration().size && std::isfinite(brightness) && brightness > 0 ? brightness : code;
 }
 
