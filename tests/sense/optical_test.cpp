@@ -562,10 +562,18 @@ TEST(OpticalStart, DescribesItsReportsInTheExpectedOrder) {
 }
 
 TEST(OpticalStart, BoardDescriptionHasDefaultsUntilTheHostSetsIt) {
-  EXPECT_EQ(OpticalWatch("sensefw_wx72").host.get(kOptical, 0xF0).data,
-            (Bytes{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5, 0, 0, 0, 5, 0, 0, 0}));
-  EXPECT_EQ(OpticalWatch("sensefw_wx74").host.get(kOptical, 0xF0).data,
-            (Bytes{0, 0, 0, 0, 1, 0, 0xFF, 0xFF, 0xFF, 0xFF, 5, 0, 0, 0, 5, 0, 0, 0}));
+  constexpr u8 kDescription = 0xF0, kProperty = 0xB3, kCalibrationGroup = 2;
+  const std::pair<const char*, Bytes> kCases[] = {
+      {"sensefw_wx72", {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5, 0, 0, 0, 5, 0, 0, 0}},
+      {"sensefw_wx74", {0, 0, 0, 0, 1, 0, 0xFF, 0xFF, 0xFF, 0xFF, 5, 0, 0, 0, 5, 0, 0, 0}}};
+  for (const auto& [image, description] : kCases) {
+    SCOPED_TRACE(image);
+    OpticalWatch watch(image);
+    EXPECT_EQ(watch.host.get(kOptical, kDescription).data, description);
+    EXPECT_EQ(watch.host.set(kComm, kProperty, {kOptical, kCalibrationGroup, 0}).status, IoStatus::ok);
+    EXPECT_EQ(watch.host.get(kComm, kProperty).data,
+              (Bytes{kOptical, kCalibrationGroup, 0, 0xFF, 0xFF, 0xFF, 0xFF}));
+  }
 }
 
 TEST(OpticalStart, ReportsWhichAlgorithmsASelectedMeasurementUses) {

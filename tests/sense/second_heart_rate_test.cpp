@@ -232,10 +232,10 @@ TEST(SecondGenerationHeartRate, EndOfTheModeCancelsAForcedEpisode) {
   wearer.set(kMode, {kContinuous});
   wearer.machine.session.run_for(2 * soc::kSecond);
   wearer.set(kForce, {2, 5});
-  for (const u8 mode : {u8{0}, kContinuous}) {
-    wearer.set(kMode, {mode});
-    wearer.machine.session.run_for(mode ? 20 * soc::kSecond : soc::kSecond);
-  }
+  wearer.set(kMode, {0});
+  wearer.machine.session.run_for(soc::kSecond);
+  wearer.set(kMode, {kContinuous});
+  wearer.machine.session.run_for(20 * soc::kSecond);
   EXPECT_FALSE(has_begun);
 }
 

@@ -15,7 +15,7 @@
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
 #include "sense/variants/first_generation/orvane/settings.h"
 
-OpticalBoardInfo optical_board;
+OpticalBoardInfo optical_board{.calibration_group = ~0u};
 
 namespace {
 constexpr u16 kWindowFunctionPort = 0xF1;
