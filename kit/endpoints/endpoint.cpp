@@ -64,6 +64,7 @@ Ref<ZLKEndpointInterface> ZLKEndpointImplBase::find(u32 interface) const {
 }
 
 void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
+  log_lifecycle("endpointStateChanged %#x", static_cast<u32>(event));
   // Must precede the notifications below: a session that is opened meanwhile reads this property to find out whether
   // the endpoint is connected.
   if (event == SessionEvent::connected) setPropertyByName("ep-connected", ZLKTrue());

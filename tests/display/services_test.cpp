@@ -155,5 +155,6 @@ TEST(Services, LogTheirStartAndTheSessionsThatOpenThem) {
   EXPECT_TRUE(display.session.syslog.has_line("'zlksmc-service' <state:0x20"));
   EXPECT_TRUE(display.session.syslog.has_line("'gxv-link' <state:0x0 ")) << "which nobody is to find";
   EXPECT_TRUE(display.session.syslog.has_line("handleOpen by [ZLKSystemServiceClient:")) << "a session";
+  EXPECT_TRUE(display.session.syslog.has_line("] endpointStateChanged 0x1")) << "which means `connected`";
 }
 }  // namespace
