@@ -2,12 +2,14 @@
 // "ZLQS_enable".
 #include <algorithm>
 #include <cstdio>
+#include <memory>
 
 #include "common/reader.h"
 #include "display/platform/boot_args.h"
 #include "display/test_kit/commands.h"
 #include "kit/endpoints/client.h"
 #include "kit/log.h"
+#include "kit/objects/memory.h"
 #include "kit/services/driver.h"
 #include "kit/work/time.h"
 
@@ -38,17 +40,21 @@ class ZLQSServiceClient : public ZLKEndpointInterfaceClientBase {
     }
     Reader reader(payload);
     auto header = reader.read<TestHeader>();
-    constexpr std::size_t kMaxSize = 8192;
     const std::size_t capacity = command.has_buffer() ? command.response_size : payload.size();
     if (reader.failed() || capacity < sizeof header) {
       command.reply(IoStatus::bad_argument);
       return;
     }
+    const std::unique_ptr<std::byte[]> answer(
+        zlk_has_memory_for(capacity) ? new (std::nothrow) std::byte[capacity]() : nullptr);
+    if (!answer) {
+      command.reply(IoStatus::no_memory);
+      return;
+    }
     const IoStatus status = execute_test_command(command.type, reader.read_bytes(reader.remaining()));
     header.time = pyx_time_now_ticks();
-    std::vector<std::byte> answer(std::min(capacity, kMaxSize));
-    std::ranges::copy(bytes_of(header), answer.begin());
-    command.reply(status, answer);
+    std::ranges::copy(bytes_of(header), answer.get());
+    command.reply(status, {answer.get(), capacity});
   }
 
  private:

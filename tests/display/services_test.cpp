@@ -54,8 +54,10 @@ TEST(Services, ReturnCompleteAnswersEvenIfTheHostExpectsFewerBytes) {
     EXPECT_EQ(echo.data.size(), 100u) << expected;
     EXPECT_EQ(echo.data[0], std::byte{7});
   }
-  EXPECT_EQ(service.send_command_with_large_answer(kTestEcho, to_display_bytes(payload), 64).data.size(), 64u)
-      << "which is all the room that the host's buffer has";
+  for (const u32 room : {64, 20'000})
+    EXPECT_EQ(service.send_command_with_large_answer(kTestEcho, to_display_bytes(payload), room).data.size(),
+              room)
+        << "which is all the room that the host's buffer has";
 }
 
 // Some functions visit all services recursively, so the depth to which services can be nested is limited.
