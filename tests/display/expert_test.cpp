@@ -47,6 +47,13 @@ TEST(DisplayExpert, SplitsThePanelsFactoryDataIntoProperties) {
   EXPECT_FALSE(display.session.syslog.has_line("load failed!"));
 }
 
+TEST(DisplayExpert, LogsTheNameOfAChangedCalibration) {
+  Display display;
+  EXPECT_EQ(display.expert().set("tembrel-sf-red", to_display_bytes("data")), IoStatus::ok);
+  EXPECT_TRUE(display.session.run_until(
+      [&] { return display.session.syslog.has_line("GXV: tembrel-sf-red loading!"); }));
+}
+
 // While the host is on, the idle coprocessor keeps its power. It powers down when the host sleeps.
 TEST(DisplayExpert, SleepsAndWakesWithTheHost) {
   Display display;

@@ -59,12 +59,13 @@ bool UPPipe::reload_bics_param_set(UPPipe& pipe) {
   return true;
 }
 
-// Called when a calibration has changed. Only triggers an event: the framebuffer may be waiting for this thread, so
-// waiting for the framebuffer's gate here would be a deadlock.
+// Called when a calibration has changed. Loads it later: the framebuffer may be waiting for this thread, so waiting for
+// the framebuffer's gate here would be a deadlock.
 void UPPipe::on_calibration_changed(std::string_view key) {
   const auto* const found =
       std::ranges::find_if(kCalibrations, [&](const Calibration& each) { return each.matches(key); });
   if (found == std::end(kCalibrations)) return;
+  if (found->is_announced) log_error("GXV: %.*s loading!\n", static_cast<int>(key.size()), key.data());
   __atomic_or_fetch(&changed_calibrations_, 1u << (found - kCalibrations), __ATOMIC_RELEASE);
   load_calibrations_.trigger();
 }
@@ -73,7 +74,6 @@ void UPPipe::load_calibrations() {
   const u32 changed = __atomic_exchange_n(&changed_calibrations_, 0, __ATOMIC_ACQUIRE);
   for (const Calibration& calibration : kCalibrations) {
     if (!(changed >> (&calibration - kCalibrations) & 1)) continue;
-    if (calibration.is_announced) log_error("GXV: %s loading!\n", calibration.key.data());
     if (calibration.load(*this))
       request_kpe();
     else
