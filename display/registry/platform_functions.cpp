@@ -46,12 +46,14 @@ GXVStatus PlatformFunctionRelay::bind(u32 service, const char* name, u32 functio
 }
 
 void PlatformFunctionRelay::allocate_record_callback(u32 id, bool is_bound, u32 function) {
-  if (id == 0 || id > kMaxBindings) KSQ_abort("%s: invalid ID: %u", __func__, id);
+  constexpr const char* kLogName =
+      "void GXV::PlatformFunctionRelay::allocate_record_callback(uint32_t, bool, uint32_t)";
+  if (id == 0 || id > kMaxBindings) KSQ_abort("%s: invalid ID: %u", kLogName, id);
   const UPVAFProxy::BoundCallback bound = [&] {
     const LockGuard lock(lock_);
     return std::exchange(bindings_[id - 1], nullptr);
   }();
-  if (!bound) KSQ_abort("%s: no callback found", __func__);
+  if (!bound) KSQ_abort("%s: no callback found", kLogName);
   if (!is_bound) call_host(driver_calls::release_function, id);
   bound(is_bound ? make<UPVAFProxy>(function, id) : nullptr);
 }

@@ -263,6 +263,11 @@ TEST_F(DisplayOutput, HostCallWithInvalidSizeStopsTheFirmware) {
 TEST_F(DisplayOutput, FirmwareAbortsIfTheHostMakesAnUnknownCall) {
   EXPECT_NE(reason_to_stop('A044', 0).find("link_rpc_lookup callback not found: 'A044'"), std::string::npos);
 }
+TEST_F(DisplayOutput, FirmwareAbortsIfTheHostReportsAnUnknownFunction) {
+  EXPECT_NE(
+      reason_to_stop('A300', 9).find("::allocate_record_callback(uint32_t, bool, uint32_t): invalid ID: 0"),
+      std::string::npos);
+}
 
 // If the pipe reports a frame as too late, the image stops, which helps during bring-up. With a boot argument, the
 // error is only logged.
