@@ -86,22 +86,22 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
   const auto shows = [&](const GXV::Layer& layer) {
     return layer.surface && layer.surface->id == surface_id;
   };
-  std::optional<u32> layer;
-  for (u32 i = 0; i < kSwapLayerCount; ++i)
-    if (shows(displayed_data().layer(i))) layer = i;
-  const auto takes_its_place = [&](const SwapRequest& request) {
+  u32 shown = 0;  // a bit for each layer that shows the surface
+  for (u32 i = 0; i < kSwapLayerCount; ++i) shown |= u32{shows(displayed_data().layer(i))} << i;
+  const auto replaces_it = [&](const SwapRequest& request) {
+    const u32 before = shown;
     for (u32 i = 0; i < kSwapLayerCount; ++i)
-      if (shows(request.layers[i])) {
-        layer = i;
-        return false;
-      }
-    return layer && request.has_layer(*layer) && request.submission != SwapRequest::kRefused;
+      if (shows(request.layers[i]))
+        shown |= 1u << i;
+      else if (request.has_layer(i) && request.submission != SwapRequest::kRefused)
+        shown &= ~(1u << i);
+    return before && !shown;
   };
-  *releasable = presenter_.pending() && takes_its_place(*presenter_.pending());
+  *releasable = presenter_.pending() && replaces_it(*presenter_.pending());
   for (const GXV::SwapList* const list :
        {static_cast<const GXV::SwapList*>(&swap_queue_), &swap_queue_.started()})
-    for (const SwapRequest& request : *list) *releasable = *releasable || takes_its_place(request);
-  *releasable = *releasable || !layer;
+    for (const SwapRequest& request : *list) *releasable = *releasable || replaces_it(request);
+  *releasable = *releasable || !shown;
   return GXV_OK;
 }
 

@@ -315,6 +315,12 @@ TEST_F(HostCalls, ReportASurfaceAsReleasableAfterItWasReplaced) {
     machine.session.run_for(soc::kMillisecond);
   }
   EXPECT_TRUE(is_releasable(first));
+
+  driver.wait(driver.show({{first}, {}, {first}}));
+  driver.show({{}, {}, {.surface = second, .is_ready = false}});
+  EXPECT_FALSE(is_releasable(first)) << "the other layer will still show it";
+  driver.show({{second}});
+  EXPECT_TRUE(is_releasable(first));
 }
 
 TEST_F(HostCalls, SwapsAreCountedInTheReports) {
