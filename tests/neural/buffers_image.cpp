@@ -18,6 +18,20 @@ struct CountedBuffer : CBuffer {
   }
 };
 
+void use_separate_buffer(void*, CBuffer& buffer) {
+  static CBuffer* kept;
+  if (buffer.tag == kKeptTag) {
+    kept = &buffer;
+    buffer.Reserve(false, 1);
+  }
+  if (buffer.tag == kTwoGroupsTag) {
+    CBuffer* const both[] = {kept, &buffer};
+    manager->GiveAccessToHost(kPin, both, {});
+    manager->GiveAccessToHost(kPin + 1, std::span(both).subspan(1), {});
+  }
+  if (buffer.tag == kReleasesKeptTag) kept->Unreserve(false);
+}
+
 void use(CBufferPool& pool) {
   CBuffer* exchanged[kExchanged];
   u32 count = 0;
@@ -60,8 +74,14 @@ int main() {
         for (u32 i = 0; i < kBuffers; ++i) free[i] = &objects[i];
         static CBufferPoolDynamic pool("pool", nullptr, {.planes = 1, .capacities = {kCapacity}},
                                        {.is_synchronous = true}, free);
+        static CountedBuffer separate_objects[2];
+        CBuffer* const separate[] = {&separate_objects[0], &separate_objects[1]};
+        static CBufferPoolDynamic separate_pool("separate", nullptr, {.planes = 1, .capacities = {kCapacity}},
+                                                {.calls_back = true}, separate);
+        separate_pool.add_buffer_arrival_callback(use_separate_buffer, nullptr);
         manager = &buffers;
         buffers.Register(kPool, pool);
+        buffers.Register(kSeparatePool, separate_pool);
         use(pool);
         CTaskPool::instance->Terminate(nullptr);
       },

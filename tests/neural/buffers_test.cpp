@@ -101,6 +101,28 @@ TEST_F(NeuralBuffers, OfTheSameGroupAreReturnedInOneMessage) {
   }
 }
 
+TEST_F(NeuralBuffers, AreReturnedWithEachOfTheirGroups) {
+  const auto expect_returned = [&](u64 argument, std::vector<u64> addresses) {
+    ASSERT_FALSE(host.returned_buffers.empty());
+    const auto [returned_argument, message] = host.returned_buffers.front();
+    host.returned_buffers.erase(host.returned_buffers.begin());
+    EXPECT_EQ(returned_argument, argument);
+    ASSERT_EQ(message.count, addresses.size());
+    for (u64 i = 0; i < addresses.size(); ++i) EXPECT_EQ(message.buffers[i].addresses[0], addresses[i]);
+  };
+  const u64 kept = provide_buffer(kSeparatePool, kKeptTag).address;
+  const host::Buffer plane = provide_buffer(kSeparatePool, kTwoGroupsTag);
+  expect_returned(kDeliveredBuffersArgument | (kPin + 1), {plane.address});
+  // The other group still waits for the kept buffer, even if the host lends the same memory again.
+  for (const u32 tag : {kUnusedTag, kReleasesKeptTag}) {
+    EXPECT_TRUE(host.returned_buffers.empty());
+    host.provide_buffer(kSeparatePool, plane, tag);
+    machine.session.run_for(soc::kMillisecond);
+    if (tag == kReleasesKeptTag) expect_returned(kDeliveredBuffersArgument | kPin, {kept, plane.address});
+    expect_returned(kReturnedBufferArgument, {plane.address});
+  }
+}
+
 TEST_F(NeuralBuffers, HostCanLendBuffersWhileTheFirmwareReturnsOthers) {
   for (u32 tag = 0; tag < kBuffers; ++tag) provide_buffer(kPool, kFirstExchangedTag + tag);
   const auto previous_handler = machine.platform.on_doorbells;

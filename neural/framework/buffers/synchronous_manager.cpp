@@ -1,5 +1,7 @@
 #include "neural/framework/buffers/synchronous_manager.h"
 
+#include <bit>
+
 CBufferPoolDynamicManagerSynch::CBufferPoolDynamicManagerSynch(const char* name, CObject* parent,
                                                                int priority, Channel& from_host,
                                                                Channel& to_host, CSharedMemory& host,
@@ -53,7 +55,7 @@ void CBufferPoolDynamicManagerSynch::GiveAccessToHost(u32 pin, std::span<CBuffer
     ZQM_ASSERT(exchange);
     free_.remove(exchange);
     exchange->pin = pin;
-    exchange->outstanding = 0;
+    exchange->in_use = 0;
     exchange->message = {};
     exchange->message.kind = BufferMessage::kExchanged;
     pending_.append(exchange);
@@ -64,14 +66,14 @@ void CBufferPoolDynamicManagerSynch::GiveAccessToHost(u32 pin, std::span<CBuffer
     if (!BufferRefFill(next, buffer)) continue;
     ZQM_ASSERT(message.count < BufferMessage::kMaxBuffers);
     message.buffers[message.count] = next;
-    exchange->outstanding += next.addresses[0] != 0;
+    if (next.addresses[0]) exchange->in_use |= 1u << message.count;
     ++message.count;
   }
   ZQM_ASSERT(payload.size() <= BufferMessage::kMaxPayload);
   message.payload_length = payload.size();
   std::memcpy(message.payload, payload.data(), message.payload_length);
   SetBufferSyncEntry(buffers, exchange);
-  if (!exchange->outstanding) complete(*exchange);
+  if (!exchange->in_use) complete(*exchange);
 }
 
 void CBufferPoolDynamicManagerSynch::complete(BufferExchange& exchange) {
@@ -80,26 +82,30 @@ void CBufferPoolDynamicManagerSynch::complete(BufferExchange& exchange) {
   free_.append(&exchange);
 }
 
-BufferExchange* CBufferPoolDynamicManagerSynch::find(u64 address) {
-  for (BufferExchange& exchange : pending_)
-    for (const auto& buffer : std::span(exchange.message.buffers, exchange.message.count))
-      if (buffer.addresses[0] == static_cast<u32>(address)) {
-        count_returned_buffer(buffer.pool);
-        return &exchange;
-      }
-  return nullptr;
+// Returns the bits of `in_use` that belong to the buffer with this address.
+static u32 find_in_use(const BufferExchange& exchange, u32 address) {
+  u32 found = 0;
+  for (u32 i = 0; i < exchange.message.count; ++i)
+    if (exchange.message.buffers[i].addresses[0] == address) found |= 1u << i;
+  return found & exchange.in_use;
 }
 
 bool CBufferPoolDynamicManagerSynch::Match(CBuffer& buffer) {
   const CScopedLock guard(&exchanging_);
-  const u64 address = buffer.planes[0].address;
-  BufferExchange* const exchange = address ? find(address) : nullptr;
-  if (!exchange) return false;
-  // Frees the buffer object before the message is sent: the host may lend another buffer at once, which needs an
-  // object.
-  static_cast<CBufferPoolDynamic*>(buffer.pool)->Remove(buffer);
-  if (--exchange->outstanding == 0) complete(*exchange);
-  return true;
+  auto& pool = static_cast<CBufferPoolDynamic&>(*buffer.pool);
+  const auto address = static_cast<u32>(buffer.planes[0].address);
+  bool is_exchanged = false;
+  for (BufferExchange& exchange : pending_) {
+    const u32 released = find_in_use(exchange, address);
+    if (!released) continue;
+    // Frees the buffer object before the first message is sent: the host may lend another buffer at once, which needs
+    // an object.
+    if (!std::exchange(is_exchanged, true)) pool.Remove(buffer);
+    count_returned_buffer(pool.index);
+    exchange.in_use &= ~released;
+    if (!exchange.in_use) complete(exchange);
+  }
+  return is_exchanged;
 }
 
 void CBufferPoolDynamicManagerSynch::Info(PrintFunction out) const {
@@ -111,7 +117,7 @@ void CBufferPoolDynamicManagerSynch::Info(PrintFunction out) const {
   for (const BufferExchange& exchange : pending_) {
     const auto count = static_cast<u32>(exchange.message.count);
     out("    [%02u] [pin = %u] Buffers %u, to be released %u\n", number++, exchange.pin, count,
-        exchange.outstanding);
+        static_cast<u32>(std::popcount(exchange.in_use)));
     for (u32 k = 0; k < count; ++k) {
       const zqmInterProcBuffDescr& buffer = exchange.message.buffers[k];
       const CBufferPoolDynamic* const pool = PoolGet(buffer.pool);

@@ -6,7 +6,7 @@
 
 struct BufferExchange : Link<BufferExchange> {
   u32 pin;
-  u32 outstanding;  // number of buffers still in use
+  u32 in_use;  // a bit for each buffer in the message that is still in use
   BufferMessage message;
 };
 
@@ -24,9 +24,9 @@ class CBufferPoolDynamicManagerSynch : public CBufferPoolDynamicManager {
 
  private:
   void ProcessH2T(u64 address, u64 length, u64 argument) override;
-  // If an exchange waits for the buffer, returns the buffer to the host. Returns whether there was such an exchange.
+  // Called when a buffer is released. Sends the messages that only waited for this buffer. Returns whether any message
+  // contains the buffer; its memory then returns to the host with that message.
   bool Match(CBuffer& buffer);
-  BufferExchange* find(u64 address);
   void complete(BufferExchange& exchange);
 
   const std::unique_ptr<BufferExchange[]> exchanges_;
