@@ -91,7 +91,8 @@ TEST_F(NeuralDebug, TraversesTheObjectTree) {
   };
   walk(debugger.root());
   walk(debugger.environment());
-  for (const char* name : {"QTX", "SharedMemoryManager", "DEBUG AGENT", "GPTimer0", "cobrinChMan00"})
+  for (const char* name :
+       {"QTX", "Y59ConfigDrv", "SharedMemoryManager", "DEBUG AGENT", "GPTimer0", "cobrinChMan00"})
     EXPECT_TRUE(names.contains(name)) << name;
 }
 

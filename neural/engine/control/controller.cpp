@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "neural/engine/hardware/configuration_driver.h"
 #include "neural/engine/hardware/identification.h"
 #include "neural/framework/reports/time_code.h"
 
@@ -44,6 +45,7 @@ CQTXController::CQTXController(CPlatformEnvironment& environment)
       programs_(environment),
       calls_(&programs_) {
   ZQM_ASSERT_TEXT(fsm, "fsm != 0");
+  CConfigDrv::Instance();  // creates the driver, so that the host's debugger can find it
   profiler_.ProfilingBegin();
   environment.SuspendHookSet(suspendWrapper, this);
   constexpr u32 kTraceArgument = 48, kTraceRecords = 1024;

@@ -36,7 +36,7 @@ class CConfigDrv : public CDeviceDriver {
   u32 AXIWBEError() const { return 0; }
 
  private:
-  explicit CConfigDrv(Registers engine) : CDeviceDriver("Y59ConfigDrv", nullptr, engine) {}
+  explicit CConfigDrv(Registers engine) : CDeviceDriver("Y59ConfigDrv", CRoot::Instance(), engine) {}
 
   static constexpr u32 kMaxHandlers = 8;
   struct RegisteredHandler {
