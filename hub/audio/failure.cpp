@@ -18,7 +18,7 @@ constexpr const char* kDriverLogFormats[] = {
 IoStatus log_failure(const char* format, const char* text, IoStatus status, const char* function, int line,
                      const char* file) {
   if (status != IoStatus::ok)
-    HMX_log_line(kLogError, file, static_cast<u32>(line), format, text, function, line,
+    HMX_log_line(kLogAudioError, file, static_cast<u32>(line), format, text, function, line,
                  static_cast<u32>(status));
   return status;
 }
@@ -30,7 +30,7 @@ IoStatus log_node_failure(FailureKind kind, const char* text, IoStatus status, c
 }
 IoStatus log_node_failure(IoStatus status, const char* function, int line, const char* file) {
   if (status != IoStatus::ok)
-    HMX_log_line(kLogError, file, static_cast<u32>(line), "fail, stat %#x, %s(), ln %d",
+    HMX_log_line(kLogAudioError, file, static_cast<u32>(line), "fail, stat %#x, %s(), ln %d",
                  static_cast<u32>(status), function, line);
   return status;
 }
@@ -40,14 +40,14 @@ IoStatus log_driver_failure(FailureKind kind, const char* text, IoStatus status,
 }
 IoStatus log_driver_failure(IoStatus status, const char* function, int line, const char* file) {
   if (status != IoStatus::ok)
-    HMX_log_line(kLogError, file, static_cast<u32>(line),
+    HMX_log_line(kLogAudioError, file, static_cast<u32>(line),
                  "failed, status: 0x%x, %s(), line %d: ", static_cast<u32>(status), function, line);
   return status;
 }
 IoStatus log_kernel_failure(const char* call, KSQ_status status, IoStatus failure, const char* function,
                             int line, const char* file) {
   if (status == KSQ_ST_OK) return IoStatus::ok;
-  HMX_log_line(kLogError, file, static_cast<u32>(line),
+  HMX_log_line(kLogAudioError, file, static_cast<u32>(line),
                "Kessa expression failed status: 0x%x, %s() line %d \"%s\"", static_cast<u32>(status),
                function, line, call);
   return failure;

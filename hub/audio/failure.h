@@ -5,6 +5,10 @@
 #include "common/io_status.h"
 #include "kernel/status.h"
 
+// Severity of the failures that the audio service and its drivers write to the system log. Lower numbers are more
+// severe; other services use kLogError.
+constexpr u32 kLogAudioError = 1;
+
 enum class FailureKind : u8 {
   call,       // a call that has returned an error
   condition,  // a condition that is not met

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "hub/audio/failure.h"
 #include "hub/audio/protocol.h"
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/log.h"
@@ -17,7 +18,7 @@ static void send_to_host(std::span<const PayloadPart> parts, u32 flags = 0) {
   HMXEndpoint* const endpoint = hub_services::audio->endpoint;
   const ServiceRecord& record = *hub_services::audio->record;
   if (endpoint && !endpoint->adapter.sendReport(record, 0, flags, parts))
-    HMX_log(kLogError, "%s: what was heard before is lost", record.name);
+    HMX_log(kLogAudioError, "%s: what was heard before is lost", record.name);
 }
 
 // Sends older samples to a host that has just woken. If the host is already asleep again, it reads the report when it

@@ -34,7 +34,7 @@ IoStatus change_client(Reader payload, Writer&) {
   const IoStatus status =
       node ? change(*node, client) : log_node_failure(FailureKind::pointer, "pDevice", IoStatus::no_device);
   if (status != IoStatus::ok)
-    HMX_log(kLogError, "Failed to %s node '%s'", change == attach ? "attach" : "detach",
+    HMX_log(kLogAudioError, "Failed to %s node '%s'", change == attach ? "attach" : "detach",
             FourCharacterText(which).text);
   return status;
 }
@@ -98,7 +98,7 @@ IoStatus handleSystemShutdown(Bytes payload) {
       payload.empty() ? log_node_failure(FailureKind::condition, "inPropertyDataSize >= sizeof(uint8_t)",
                                          IoStatus::bad_argument)
                       : enter_low_power(mode);
-  HMX_log(kLogError, "%s: lpms:%#x -> %#x", "handleSystemShutdown", mode, static_cast<u32>(status));
+  HMX_log(kLogAudioError, "%s: lpms:%#x -> %#x", "handleSystemShutdown", mode, static_cast<u32>(status));
   return status;
 }
 
@@ -141,6 +141,6 @@ IoStatus handle_node_command(Bytes packet, Writer& out) {
   const u32 code = static_cast<u32>(header.kind);
   if (code - kFirstNodeCommand < std::size(kHandlers))
     return kHandlers[code - kFirstNodeCommand](payload, out);
-  HMX_log(kLogError, "bad command code: 0x%x", code);
+  HMX_log(kLogAudioError, "bad command code: 0x%x", code);
   return log_node_failure(IoStatus::bad_argument, "take_node_command");
 }

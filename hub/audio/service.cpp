@@ -38,7 +38,7 @@ class AudioService final : public HMXService {
     for_each_node([&](AudioNodeBase& node) {
       const IoStatus status = node.init(run_loop_);
       if (status == IoStatus::ok) return node.start();
-      HMX_log(kLogError, "Cntl() node '%s' failed to init, status 0x%x",
+      HMX_log(kLogAudioError, "Cntl() node '%s' failed to init, status 0x%x",
               FourCharacterText(node.record->identifier).text, static_cast<u32>(status));
     });
     hints_.init<&AudioService::forward_wake_hint>(this);
@@ -96,7 +96,7 @@ class AudioService final : public HMXService {
       case kPowerRequest: return dispatch_request(kPowerRequests, data);
       case kHapticRequest: return dispatch_request(kPlayRequest, data);
       default:
-        HMX_log(kLogError, "unknown command code: 0x%x\n", code);
+        HMX_log(kLogAudioError, "unknown command code: 0x%x\n", code);
         return HMXService::processCommand(code, data, out);
     }
   }
@@ -137,7 +137,7 @@ class AudioService final : public HMXService {
     HMX_log(kLogDebug, "%s %s (built %s) debug 0x%x ready!!", record->name, KSQ_version_identity,
             audio_build_time, u32{hub_patch_audio_debug.value});
     if (hub_patch_audio_debug.value & kDisableNodesFlag)
-      HMX_log(kLogError, "bev-audio ZOMBIE MODE - system may be unstable!!!\n");
+      HMX_log(kLogAudioError, "bev-audio ZOMBIE MODE - system may be unstable!!!\n");
   }
   void forward_wake_hint() {
     trace(AudioEvent::wrist_raised, 'cntl');
@@ -201,7 +201,7 @@ IoStatus getDeviceProperty(u32 identifier, u32 property, Writer& out) {
   else
     audio.run_loop->call([&] { status = node->getProperty(property, out); });
   if (status != IoStatus::ok)
-    HMX_log(kLogError, "Cntl::getDeviceProperty('%s', %d, ...) failed, status 0x%x",
+    HMX_log(kLogAudioError, "Cntl::getDeviceProperty('%s', %d, ...) failed, status 0x%x",
             FourCharacterText(identifier).text, property, static_cast<u32>(status));
   return status;
 }
@@ -223,7 +223,7 @@ IoStatus setDeviceProperty(u32 identifier, u32 property, Bytes data) {
           ? IoStatus::bad_argument
           : with_node(identifier, [&](AudioNodeBase& node) { return node.setProperty(property, data); });
   if (status != IoStatus::ok)
-    HMX_log(kLogError, "Cntl::setDeviceProperty('%s', %d, ...) failed, status 0x%x",
+    HMX_log(kLogAudioError, "Cntl::setDeviceProperty('%s', %d, ...) failed, status 0x%x",
             FourCharacterText(identifier).text, property, static_cast<u32>(status));
   return status;
 }
@@ -238,7 +238,7 @@ static IoStatus access_registers(const char* operation, u32 identifier, Bytes ad
       missing ? log_node_failure(FailureKind::condition, missing, IoStatus::bad_argument, operation)
               : with_node(identifier, action);
   if (status != IoStatus::ok && status != IoStatus::not_running)
-    HMX_log(kLogError, "Cntl::%s('%s', %zu, %p, ...) failed, status 0x%x", operation,
+    HMX_log(kLogAudioError, "Cntl::%s('%s', %zu, %p, ...) failed, status 0x%x", operation,
             FourCharacterText(identifier).text, address.size(), static_cast<const void*>(address.data()),
             static_cast<u32>(status));
   return status;

@@ -86,7 +86,7 @@ IoStatus AmplifierChip::clear_interrupts() {
   trace(AudioEvent::amplifier_interrupt, record->identifier, events);
   power_.has_clock |= (events & kClockReadyBit) != 0;
   for (const auto& [bit, text] : kWarnings)
-    if (events & bit) HMX_log(kLogError, text, kName);
+    if (events & bit) HMX_log(kLogAudioError, text, kName);
   for (const bool on : {false, true})
     if (events & kBoostFailedBit && status == IoStatus::ok)
       status = log_node_failure(FailureKind::call,
@@ -159,7 +159,7 @@ IoStatus AmplifierChip::setState(Event event) {
     case kBothAmpsReady: return answer(power_.get_amp_hw_ready(event - kAmp1Ready + 1));
     case kLowPower: return answer(enter_low_power());
     case kLeaveLowPower:
-      HMX_log(kLogError, "%s::%s Please reboot to disable LPEM on Ulmis driver", kName,
+      HMX_log(kLogAudioError, "%s::%s Please reboot to disable LPEM on Ulmis driver", kName,
               "_enableLowPowerMode");
       return IoStatus::ok;
     case kHostWakes:

@@ -47,7 +47,7 @@ void AmplifierChip::on_reset_done(IoStatus status) {
   is_released_ = status == IoStatus::ok;
   if (is_released_) return start_.signal_after(kStartDelay);
   if (phase_ != Phase::ready) phase_ = Phase::failed;
-  HMX_log(kLogError, "%s::%s(remoteGPIO=%d, State=0x%x) failed. Aborting error:0x%x", kName,
+  HMX_log(kLogAudioError, "%s::%s(remoteGPIO=%d, State=0x%x) failed. Aborting error:0x%x", kName,
           "notifyRemoteGPIOCallback", kResetPinNumber, kResetReleasedState, static_cast<u32>(status));
 }
 

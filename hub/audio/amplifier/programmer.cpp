@@ -74,7 +74,7 @@ void AmplifierProgrammer::step() {
                                               : configure_trigger();
   if (status == IoStatus::ok && state != kDone) return step_.signal_after(pause_);
   if (status != IoStatus::ok)
-    HMX_log(kLogError, "%s::%s Asset Programming failed(State=%d Index:%#x) ret:%#x", kName,
+    HMX_log(kLogAudioError, "%s::%s Asset Programming failed(State=%d Index:%#x) ret:%#x", kName,
             "_handleAssetProgrammingTimeout", state, asset_index, static_cast<u32>(status));
   finish(status != IoStatus::ok);
 }
@@ -165,7 +165,7 @@ IoStatus AmplifierProgrammer::write_words(u32 first, u32 count) {
     u32 kept;
     if (const IoStatus status = read(address_of(word_index), kept); status != IoStatus::ok) return status;
     if (const u32 word = word_at(word_index); word & ~kept) {
-      HMX_log(kLogError, "%s::%s(regAddr=0x%x, wrote=0x%x, read=0x%x, index=%d)", kName, __func__,
+      HMX_log(kLogAudioError, "%s::%s(regAddr=0x%x, wrote=0x%x, read=0x%x, index=%d)", kName, __func__,
               address_of(word_index), word, kept, word_index);
       return IoStatus::io_error;
     }

@@ -15,7 +15,7 @@ IoStatus log_failed_asset_check(const char* kind, const char* condition) {
 }
 IoStatus reject_waveform(Bytes asset, const char* condition, const char* function = __builtin_FUNCTION()) {
   const IoStatus status = log_failed_asset_check("VelkoBEVAudioPCMResource", condition);
-  HMX_log(kLogError,
+  HMX_log(kLogAudioError,
           "VelkoBEVAudioPCMResource::%s(inResourceDataSize=%lu, inResourceData=%p) failed [errorCode: 0x%x]",
           function, asset.size(), static_cast<const void*>(asset.data()), static_cast<u32>(status));
   return status;

@@ -69,8 +69,8 @@ void ExposureEngine::begin_period() {
   if (status != IoStatus::ok) {
     measurement.count_missed_period();
     if (status != IoStatus::busy)
-      HMX_log(kLogError, "enableDosimetryInput failed, %s() line %d, status: 0x%x", "dosimetryPeriodTimer",
-              __LINE__, static_cast<u32>(status));
+      HMX_log(kLogAudioError, "enableDosimetryInput failed, %s() line %d, status: 0x%x",
+              "dosimetryPeriodTimer", __LINE__, static_cast<u32>(status));
   } else if (measurement.is_continuous()) {
     finish(measurement.configuration().period);
   } else {
@@ -87,5 +87,5 @@ void ExposureEngine::finish(u32 elapsed) {
   const auto event = measurement.finish(HMX_get_time(), elapsed);
   const IoStatus status = event ? owner_->send_event(*event) : IoStatus::ok;
   if (status != IoStatus::ok)
-    HMX_log(kLogError, "EnvSense: send event callback failed w/ status = %d", static_cast<int>(status));
+    HMX_log(kLogAudioError, "EnvSense: send event callback failed w/ status = %d", static_cast<int>(status));
 }

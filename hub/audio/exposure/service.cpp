@@ -153,7 +153,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
   void handle_system_ready() {
     state_ = State::ready;
     if (read_microphone_info(format_, microphone_) != IoStatus::ok)
-      return HMX_log(kLogError, "%s::%s EnvSense not ready!! <%s>", kServiceLogName, "systemReady",
+      return HMX_log(kLogAudioError, "%s::%s EnvSense not ready!! <%s>", kServiceLogName, "systemReady",
                      exposure_banner.data());
     ignore(engine_.RegisterEnvSenseInfoPriv(*this, microphone_));
     HMX_log(kLogDebug, "EnvSense ready!! <%s>", exposure_banner.data());
@@ -162,14 +162,14 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
   // Returns and logs why the current state does not allow the operation.
   IoStatus refuse(const char* operation) const {
     if (state_ == State::running) {
-      HMX_log(kLogError, "%s::%s busy", kServiceLogName, operation);
+      HMX_log(kLogAudioError, "%s::%s busy", kServiceLogName, operation);
       return IoStatus::busy;
     }
     if (state_ == State::ready) {
-      HMX_log(kLogError, "%s::%s - not configured", kServiceLogName, operation);
+      HMX_log(kLogAudioError, "%s::%s - not configured", kServiceLogName, operation);
       return IoStatus::not_ready;
     }
-    HMX_log(kLogError, "%s::%s - offline, current state: %s", kServiceLogName, operation,
+    HMX_log(kLogAudioError, "%s::%s - offline, current state: %s", kServiceLogName, operation,
             FourCharacterText(static_cast<u32>(state_)).text);
     return IoStatus::offline;
   }

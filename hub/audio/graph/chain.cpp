@@ -57,7 +57,7 @@ IoStatus AudioChain::request_power(const ClientPowerRequest& request) {
   const IoStatus status = handle_power_request(request);
   request_ = {};
   if (status != IoStatus::ok)
-    HMX_log(kLogError, "Client req to change state '%s'->'%s' failed with 0x%x, cur req state '%s'",
+    HMX_log(kLogAudioError, "Client req to change state '%s'->'%s' failed with 0x%x, cur req state '%s'",
             FourCharacterText(state_code(before)).text, FourCharacterText(request.state).text,
             static_cast<u32>(status), FourCharacterText(state_code(requested_)).text);
   if (!request.chain) return status;  // requests without a chain do not come from a client
@@ -97,7 +97,7 @@ IoStatus AudioChain::request_state(AudioState wanted) {
   if (wanted < AudioState::idle) return IoStatus::bad_argument;
   if (!is_complete()) return IoStatus::no_device;
   if (is_changing_) {
-    HMX_log(kLogError, "Chain cannot perform power change when busy");
+    HMX_log(kLogAudioError, "Chain cannot perform power change when busy");
     return IoStatus::busy;
   }
   is_changing_ = true;

@@ -90,7 +90,7 @@ IoStatus AudioNode::checkIfReadyForStateChange(u32 client, AudioState requested)
                           : is_changing_ && requested > before        ? IoStatus::busy
                                                                       : IoStatus::ok;
   if (status != IoStatus::ok)
-    HMX_log(kLogError,
+    HMX_log(kLogAudioError,
             "AudioNode<%s>::_checkIfReadyForStateChange('%s', '%s') failed 0x%x, cs '%s' client cs '%s'",
             FourCharacterText(record->identifier).text,
             FourCharacterText(
@@ -127,7 +127,7 @@ IoStatus AudioNode::reach_requested_state() {
   while (state_ != highest_requested_state()) {
     const AudioState next = next_state_towards(state_, highest_requested_state());
     if (const IoStatus status = perform_state_change(state_, next); status != IoStatus::ok) {
-      HMX_log(kLogError, "AudioNode::_stateTransistion('%s') <%s, state: %s> failed: 0x%x",
+      HMX_log(kLogAudioError, "AudioNode::_stateTransistion('%s') <%s, state: %s> failed: 0x%x",
               FourCharacterText(state_code(next)).text, FourCharacterText(record->identifier).text,
               FourCharacterText(state_code(state_)).text, static_cast<u32>(status));
       trace(AudioEvent::state_change_failed, record->identifier, state_code(state_), state_code(next));
@@ -149,7 +149,7 @@ IoStatus AudioNode::change_override(u32 overrider, AudioState state, const char*
   if (!isAttached() || overrider != client() || state_ < AudioState::idle)
     return log_node_failure(IoStatus::bad_argument);
   if (is_changing_) {
-    HMX_log(kLogError, "%s", text_if_busy);
+    HMX_log(kLogAudioError, "%s", text_if_busy);
     return IoStatus::busy;
   }
   const AudioState before = std::exchange(override_, state);
@@ -179,7 +179,7 @@ IoStatus AudioNode::detach(u32 client) {
 IoStatus AudioNode::forceReset() {
   is_powered_manually_ = runs_manually_ = 0;
   if (is_changing_ || is_changing_state()) {
-    HMX_log(kLogError, "AudioNode() '%s' cannot reset from state '%s'\n",
+    HMX_log(kLogAudioError, "AudioNode() '%s' cannot reset from state '%s'\n",
             FourCharacterText(record->identifier).text, FourCharacterText(state_code(state_)).text);
     return IoStatus::not_permitted;
   }

@@ -7,7 +7,7 @@
 
 namespace node_property {
 IoStatus refuse_small_output(u64 offered, u64 needed) {
-  HMX_log(kLogError, "dataSize(%d) < size(%d)", static_cast<int>(offered), static_cast<int>(needed));
+  HMX_log(kLogAudioError, "dataSize(%d) < size(%d)", static_cast<int>(offered), static_cast<int>(needed));
   return log_node_failure(
       FailureKind::condition,
       "!(mPropertyTable[inProperty].GetPropertyData(outPropertyData, inoutPropertyDataSize) != kSuccess)",
@@ -22,13 +22,13 @@ static IoStatus refuse_invalid_data() {
 }
 IoStatus refuse_wrong_size(u64 size, u64 expected_size) {
   if (expected_size == sizeof(u32))
-    HMX_log(kLogError, "kDataType with valuePtr == nullptr");
+    HMX_log(kLogAudioError, "kDataType with valuePtr == nullptr");
   else
-    HMX_log(kLogError, "dataSize(%zu) > size(%hu)", size, static_cast<u16>(expected_size));
+    HMX_log(kLogAudioError, "dataSize(%zu) > size(%hu)", size, static_cast<u16>(expected_size));
   return refuse_invalid_data();
 }
 static IoStatus refuse_write() {
-  HMX_log(kLogError, "this->access != kReadWrite");
+  HMX_log(kLogAudioError, "this->access != kReadWrite");
   return refuse_invalid_data();
 }
 }  // namespace node_property
@@ -62,7 +62,7 @@ void AudioNodeBase::link_nodes_to_table() {
 
 void AudioNodeBase::report(const char* operation, IoStatus status) const {
   if (status != IoStatus::ok)
-    HMX_log(kLogError, "Cntl() node '%s' failed in %s, status 0x%x",
+    HMX_log(kLogAudioError, "Cntl() node '%s' failed in %s, status 0x%x",
             FourCharacterText(record->identifier).text, operation, static_cast<u32>(status));
 }
 
@@ -121,7 +121,7 @@ IoStatus AudioNodeBase::setProperty(u32 id, Bytes data) {
   if (status == IoStatus::ok)
     notify_listeners(id, data);
   else
-    HMX_log(kLogError, "Node<%s>::_setProperty(%d, %p, %zu) status 0x%x",
+    HMX_log(kLogAudioError, "Node<%s>::_setProperty(%d, %p, %zu) status 0x%x",
             FourCharacterText(record->identifier).text, id, static_cast<const void*>(data.data()),
             data.size(), static_cast<u32>(status));
   return status;

@@ -76,14 +76,14 @@ IoStatus AudioNode::stopIO() {
 
 bool AudioNode::isPowerEnableAllowed() const {
   if (state_ == running)
-    HMX_log(kLogError, "Power enable request on node '%s' ignored (io running), state <%s>, iorun %d",
+    HMX_log(kLogAudioError, "Power enable request on node '%s' ignored (io running), state <%s>, iorun %d",
             FourCharacterText(record->identifier).text, FourCharacterText(state_code(state_)).text,
             runs_manually_);
   return state_ != running && !is_changing_state() && !is_changing_;
 }
 bool AudioNode::isPowerDisableAllowed() const {
   if (state_ == running)
-    HMX_log(kLogError, "Power disable request on node '%s' ignored (io running), state <%s>, iorun %d",
+    HMX_log(kLogAudioError, "Power disable request on node '%s' ignored (io running), state <%s>, iorun %d",
             FourCharacterText(record->identifier).text, FourCharacterText(state_code(state_)).text,
             runs_manually_);
   return state_ != running && !is_changing_state() && !is_changing_;

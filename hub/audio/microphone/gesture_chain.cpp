@@ -48,8 +48,8 @@ class WristRaiseChain final : public InputChain {
     const IoStatus status = request(AudioState::idle);
     if (status == IoStatus::busy) off_.signal_after(kPause);  // another request is just changing the chain
     if (status != IoStatus::ok)
-      HMX_log(kLogError, "%s::%s kCurrentPowerRequest faied: w/ status = %d", "RaiseToSpk", "gestureOffTimer",
-              static_cast<int>(status));
+      HMX_log(kLogAudioError, "%s::%s kCurrentPowerRequest faied: w/ status = %d", "RaiseToSpk",
+              "gestureOffTimer", static_cast<int>(status));
     trace(AudioEvent::wrist_raise_handled, record->identifier, static_cast<u32>(status));
   }
 

@@ -29,7 +29,7 @@ IoStatus InputChain::setChannelControl(AudioNodeBase& node, Bytes data) {
 
 void InputChain::log_failed_step(const AudioNodeRecord& node, AudioState next, IoStatus status) const {
   log_failed_call(node, "requestStateChange(getIdentifier(), inNewState, outPending)", status);
-  HMX_log(kLogError, "%s: (%s) %s -> %s Err %d", "_performStateChange",
+  HMX_log(kLogAudioError, "%s: (%s) %s -> %s Err %d", "_performStateChange",
           FourCharacterText(record->identifier).text, FourCharacterText(state_code(state())).text,
           FourCharacterText(state_code(next)).text, static_cast<int>(status));
 }

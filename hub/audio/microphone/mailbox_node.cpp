@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "hub/audio/checksum.h"
+#include "hub/audio/failure.h"
 #include "hub/audio/graph/node.h"
 #include "hub/audio/host_reports.h"
 #include "hub/audio/protocol.h"
@@ -79,7 +80,7 @@ class MailboxNode final : public AudioNode {
     const u64 now = HMX_get_time();
     if (failed_ && now - failed_ < kPause) return status;
     failed_ = now;
-    HMX_log(kLogError, "%s::%s(%p %d %lld %lld) {pckt %p} fail, st %#x", "Mbox", "_writeOutputFrames",
+    HMX_log(kLogAudioError, "%s::%s(%p %d %lld %lld) {pckt %p} fail, st %#x", "Mbox", "_writeOutputFrames",
             static_cast<const void*>(frames.samples.data()),
             static_cast<int>(frames.samples.size() / input_format().frame_size()),
             static_cast<long long>(frames.time), static_cast<long long>(frames.position),

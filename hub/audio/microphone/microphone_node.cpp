@@ -51,7 +51,7 @@ class MicrophoneNode final : public AudioNode {
         status != IoStatus::ok)
       return status;
     if (size == buffer.size()) return IoStatus::ok;
-    HMX_log(kLogError, "%s::%s failed to read enough bytes from shim. Wanted: %d got %d\n",
+    HMX_log(kLogAudioError, "%s::%s failed to read enough bytes from shim. Wanted: %d got %d\n",
             "PDMAudioNodeBase", "_readInputFrames", static_cast<int>(buffer.size()), static_cast<int>(size));
     return IoStatus::overrun;
   }

@@ -533,8 +533,9 @@ TEST_F(Amplifier, RefusesInvalidSettings) {
     }
 }
 
-// The log shows each failed call, from the bus access upwards.
+// The log shows each failed call, from the bus access upwards. Hosts that only read severe messages find them, too.
 TEST_F(Amplifier, LogsTheCauseOfAFailure) {
+  constexpr u32 kAlert = 1;
   chip.is_stuck = machine.board.microphone.is_stuck = true;
   EXPECT_NE(haptics.power('pwrd'), IoStatus::ok);
   EXPECT_NE(audio.power('aph ', 'pwrd'), IoStatus::ok);
@@ -547,7 +548,12 @@ TEST_F(Amplifier, LogsTheCauseOfAFailure) {
         "exp \"am12.requestStateChange(id, inNewState, outPending)\" fail, ",
         "exp \"an->requestStateChange(getIdentifier(), inNewState, fPending)\" fail, ",
         "exp \"pdm0.requestStateChange(getIdentifier(), inNewState, outPending)\" fail, ",
-        "_performStateChange: (lpai) pwrd -> runn Err "})
-    EXPECT_TRUE(machine.session.syslog.has_line(text)) << text;
+        "_performStateChange: (lpai) pwrd -> runn Err "}) {
+    const auto& lines = machine.session.syslog.lines;
+    const auto line =
+        std::ranges::find_if(lines, [&](auto& each) { return each.text.find(text) != std::string::npos; });
+    ASSERT_NE(line, lines.end()) << text;
+    EXPECT_EQ(line->level.severity, kAlert) << text;
+  }
 }
 }  // namespace

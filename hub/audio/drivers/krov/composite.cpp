@@ -37,7 +37,7 @@ IoStatus CompositeConnection::for_each_connection(Action action) const {
 bool CompositeConnection::accepts_configuration(Bytes configuration) const {
   if (ConfiguredComponent::accepts_configuration(configuration)) return true;
   if (configuration.size() != sizeof(CompositeConnectionConfiguration))
-    HMX_log(kLogError, "inConfigSize(%lu) (module) sizeof(KROVCompositeConnectConfig)(%lu) != 0",
+    HMX_log(kLogAudioError, "inConfigSize(%lu) (module) sizeof(KROVCompositeConnectConfig)(%lu) != 0",
             configuration.size(), sizeof(CompositeConnectionConfiguration));
   return false;
 }

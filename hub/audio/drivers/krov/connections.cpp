@@ -76,7 +76,7 @@ bool FifoConnection::uses_pulse_generator() const { return settings_.mode == kPu
 bool FifoConnection::is_valid(const FrameSource& configuration) const {
   const bool is_known =
       configuration.frame_generator < kFrameGeneratorCount && configuration.mode < group_.kind.sources.size();
-  if (!is_known) HMX_log(kLogError, "%s", group_.kind.refusal);
+  if (!is_known) HMX_log(kLogAudioError, "%s", group_.kind.refusal);
   return is_known &&
          (configuration.mode != kPulseGeneratorCount || getComponent(configuration.pulse_generator, 'lfmx'));
 }

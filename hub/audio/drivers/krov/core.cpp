@@ -41,7 +41,7 @@ void start_core(u32 number) {
 
 IoStatus check_access_range(u64 offset, u64 size) {
   if (size % sizeof(u32)) {
-    HMX_log(kLogError, "sizeof(uint32_t) is not a factor of dataLengthInBytes status %#x",
+    HMX_log(kLogAudioError, "sizeof(uint32_t) is not a factor of dataLengthInBytes status %#x",
             static_cast<u32>(IoStatus::bad_argument));
     return IoStatus::bad_argument;
   }

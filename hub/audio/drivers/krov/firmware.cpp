@@ -21,20 +21,20 @@ class FirmwareMapper final : public KSQSegmentMapper {
   KSQ_status map(std::span<KSQFirmwareSegment> segments) override {
     constexpr u32 kMaxSegments = 18;
     if (segments.size() < 2 || segments.size() > kMaxSegments) {
-      HMX_log(kLogError, "%s: invalid segments %u, max %u", kMapperName, static_cast<u32>(segments.size()),
-              kMaxSegments);
+      HMX_log(kLogAudioError, "%s: invalid segments %u, max %u", kMapperName,
+              static_cast<u32>(segments.size()), kMaxSegments);
       return KSQ_ST_INVALID;
     }
     KSQFirmwareSegment &first = segments.front(), &last = segments.back();
     if (first.size() > max_record_bytes_ || last.size() > max_record_bytes_ - first.size()) {
-      HMX_log(kLogError, "%s: pre(%zu) + post(%zu) exceeds max(%zu)", kMapperName, size_t{first.size()},
+      HMX_log(kLogAudioError, "%s: pre(%zu) + post(%zu) exceeds max(%zu)", kMapperName, size_t{first.size()},
               size_t{last.size()}, size_t{max_record_bytes_});
       return KSQ_ST_INVALID;
     }
     size_ = first.size() + last.size();
     records_.reset(new (std::nothrow) std::byte[size_]);
     if (!records_) {
-      HMX_log(kLogError, "%s: no mRegPreData", kMapperName);
+      HMX_log(kLogAudioError, "%s: no mRegPreData", kMapperName);
       return KSQ_ST_NO_MEMORY;
     }
     first.destination = records_.get();
@@ -63,7 +63,7 @@ class FirmwareDevice final : public KSQFirmwareDevice {
          records.remaining() >= sizeof(RegisterValueRecord);) {
       const auto [offset, value] = records.read<RegisterValueRecord>();
       if (offset > krov_firmware_window.size - sizeof value || offset % sizeof value) {
-        HMX_log(kLogError, "%s::%s() range check failed <offset,value>: <0x%x, 0x%x>", kMapperName,
+        HMX_log(kLogAudioError, "%s::%s() range check failed <offset,value>: <0x%x, 0x%x>", kMapperName,
                 "postSegmentLoad", offset, value);
         break;
       }

@@ -113,7 +113,7 @@ IoStatus AudioProcessorControl::enableSyncClocks(bool on) {
 IoStatus AudioProcessorControl::reset() {
   const LockGuard guard(audio_drivers_lock);
   if (!is_on()) {
-    HMX_log(kLogError, "Invalid state transition");
+    HMX_log(kLogAudioError, "Invalid state transition");
     return IoStatus::bad_argument;
   }
   IoStatus status = IoStatus::ok;

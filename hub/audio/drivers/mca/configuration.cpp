@@ -20,7 +20,7 @@ std::optional<u32> index_of_paired_unit(u32 id, u32 first, u32 count) {
 }
 
 bool check(bool holds, const char* otherwise) {
-  if (!holds) HMX_log(kLogError, "%s", otherwise);
+  if (!holds) HMX_log(kLogAudioError, "%s", otherwise);
   return holds;
 }
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "common/fields.h"
+#include "hub/audio/failure.h"
 #include "hub/framework/log.h"
 
 namespace mca {
@@ -43,7 +44,7 @@ bool SerDes::is_valid(const SerDesConfig& config) const {
     text = "SerDes<%c%c%c%c>::isValidConfig() For Tx I2S mask and SerDes mask must be 0";
   else if (config.pins > 3 || config.sources > 15)
     text = "SerDesZ7740<%c%c%c%c>::isValidConfig() SerDes source mark incorrect";
-  if (text) HMX_log(kLogError, text, id() >> 24, id() >> 16 & 0xFF, id() >> 8 & 0xFF, id() & 0xFF);
+  if (text) HMX_log(kLogAudioError, text, id() >> 24, id() >> 16 & 0xFF, id() >> 8 & 0xFF, id() & 0xFF);
   return !text;
 }
 
@@ -68,7 +69,7 @@ void SerDes::write_settings() const {
 IoStatus SerDes::perform_reset() {
   const IoStatus status = Unit::perform_reset();
   if (status == IoStatus::timed_out)
-    HMX_log(kLogError, "Polling for reset and reset_pending to clear, got value 0x%x",
+    HMX_log(kLogAudioError, "Polling for reset and reset_pending to clear, got value 0x%x",
             registers_.readReg(kControl));
   return status;
 }
