@@ -112,6 +112,7 @@ endmacro()
 
 # firmware_image(NAME name DESCRIPTION text SOURCES file... APPLICATION folder...
 #   APPLICATION            folders of the tree: all modules below them. Images that differ name different ones
+#   VERSION_TEXT text      what the image reports as its version; default: its name
 #   KERNEL debug|release   which configuration of the kernel
 #   PAGE_SIZE 4096|16384
 #   INIT_STACK, IRQ_STACK, HEAP bytes
@@ -131,7 +132,7 @@ function(firmware_image)
   set(ADDRESS_SPACE_LOG2 32)
   set(TTBR_SELECT 3)
   set(options KERNEL PAGE_SIZE INIT_STACK IRQ_STACK HEAP PAGE_TABLES START_TABLES ADDRESS_SPACE_LOG2 TTBR_SELECT)
-  cmake_parse_arguments(PARSE_ARGV 0 GIVEN "" "NAME;DESCRIPTION;SEGMENTS;${options}"
+  cmake_parse_arguments(PARSE_ARGV 0 GIVEN "" "NAME;DESCRIPTION;VERSION_TEXT;SEGMENTS;${options}"
     "SOURCES;APPLICATION;TABLES;CONST_TABLES")
   if(GIVEN_UNPARSED_ARGUMENTS)
     message(FATAL_ERROR "${GIVEN_NAME}: firmware_image has no option ${GIVEN_UNPARSED_ARGUMENTS}")
@@ -141,6 +142,9 @@ function(firmware_image)
       set(${option} ${GIVEN_${option}})
     endif()
   endforeach()
+  if(NOT DEFINED GIVEN_VERSION_TEXT)
+    set(GIVEN_VERSION_TEXT ${GIVEN_NAME})
+  endif()
   place_image()
 
   string(REPLACE "/" "." target ${GIVEN_NAME})
@@ -164,7 +168,7 @@ function(firmware_image)
   endforeach()
   set(version ${CMAKE_CURRENT_BINARY_DIR}/${target}.version.cpp)
   file(CONFIGURE OUTPUT ${version}
-    CONTENT "extern \"C\" {\nextern const char KSQ_client_version_string[] = \"${GIVEN_NAME}\";\n}\n")
+    CONTENT "extern \"C\" {\nextern const char KSQ_client_version_string[] = \"${GIVEN_VERSION_TEXT}\";\n}\n")
   add_executable(${target}.elf ${GIVEN_SOURCES} ${version})
   target_link_libraries(${target}.elf ${application} ${kernel} ${image_libraries})
   target_link_options(${target}.elf PRIVATE -nostdlib -static

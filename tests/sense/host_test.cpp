@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <regex>
 
 #include "host/sense/machine.h"
 
@@ -211,12 +212,16 @@ TEST(SensingImages, AnswerRandomRequests) {
   }
 }
 
-TEST(SensingImages, ReportTheirNames) {
+// Hosts expect the version in this format.
+TEST(SensingImages, ReportTheirVersionAndName) {
   for (const std::string image : {"sensefw_wx72", "sensefw_wx74"}) {
     host::SensingMachine machine(image);
     machine.session.boot();
-    const Bytes version = machine.host.get(kComm, 0xD0).data;
-    EXPECT_EQ(std::string(version.begin() + 2, version.end()), image + '\0');
+    const Bytes answer = machine.host.get(kComm, 0xD0).data;
+    ASSERT_EQ(answer.back(), 0);
+    const std::string version(answer.begin() + 2, answer.end() - 1);
+    EXPECT_TRUE(std::regex_match(version, std::regex(R"(VelkoCVLFirmware-\d+\.\d+\.\d+_)" + image)))
+        << version;
   }
 }
 }  // namespace
