@@ -192,7 +192,8 @@ void AmplifierChip::propertyChangeNotification(u32 node, u32, Bytes packet) {
 IoStatus AmplifierChip::readRegister(Bytes address, std::span<std::byte> data) {
   Reader reader(address);
   u32 number = reader.read<u32>();
-  if (reader.failed() || reader.remaining()) return log_node_failure(IoStatus::bad_argument);
+  if (reader.failed() || reader.remaining() || data.size() < sizeof number)
+    return log_node_failure(IoStatus::bad_argument);
   for (; data.size() >= sizeof number; data = data.subspan(sizeof number), number += sizeof number) {
     u32 value;
     if (const IoStatus status = read(number, value); status != IoStatus::ok) return status;
@@ -203,7 +204,8 @@ IoStatus AmplifierChip::readRegister(Bytes address, std::span<std::byte> data) {
 IoStatus AmplifierChip::writeRegister(Bytes address, Bytes data) {
   Reader reader(address), values(data);
   u32 number = reader.read<u32>();
-  if (reader.failed() || reader.remaining()) return log_node_failure(IoStatus::bad_argument);
+  if (reader.failed() || reader.remaining() || data.size() < sizeof number)
+    return log_node_failure(IoStatus::bad_argument);
   for (; values.remaining() >= sizeof number; number += sizeof number)
     if (const IoStatus status = write(number, values.read<u32>()); status != IoStatus::ok) return status;
   return IoStatus::ok;

@@ -268,13 +268,16 @@ TEST_F(Haptics, HostCanReadTheAmplifiersRegisters) {
     RegisterAccess access{.node = 'l92a', .address_size = 4};
     u32 address = 0, size = 8;
   } request;
-  const host::HubAnswer answer = audio.command(NodeCommand::access_register, {}, bytes_of(request));
+  const auto read = [&] { return audio.command(NodeCommand::access_register, {}, bytes_of(request)); };
+  const host::HubAnswer answer = read();
   EXPECT_EQ(answer.status, IoStatus::ok);
   EXPECT_EQ(Reader(answer.data).read<u64>(), 0x0035'A920u);
+  request.size = 3;
+  EXPECT_EQ(read().status, IoStatus::bad_argument) << "shorter than a register";
   request.access.address_size = 3;
-  EXPECT_EQ(audio.command(NodeCommand::access_register, {}, bytes_of(request)).status, IoStatus::unsupported);
+  EXPECT_EQ(read().status, IoStatus::unsupported);
   request.access = {.node = 'in0 ', .address_size = 4};
-  EXPECT_EQ(audio.command(NodeCommand::access_register, {}, bytes_of(request)).status, IoStatus::unsupported);
+  EXPECT_EQ(read().status, IoStatus::unsupported);
 }
 
 // The haptics need the audio processor. If its firmware is invalid or cannot run, they cannot be switched on, and
