@@ -211,22 +211,25 @@ TEST(GainControl, TunesAgainWhenTheSkinChanges) {
   EXPECT_EQ(host::value_at<u16>(tuned_again[0], kTimes), 1);
 }
 
-// In this mode, the side on which the watch is worn determines which of gain control's measurements the chip makes. The
-// others never settle, so their records would never end.
+// In this mode of the second generation, the side on which the watch is worn determines which of gain control's
+// measurements the chip makes. The others never settle, so their records would never end.
 TEST(GainControl, RecordsOnlyStepsOfMeasurementsInTheFrame) {
   constexpr u8 kSpots = 13, kDiagnostics = 0x60, kRecord = 0x90, kSteps = 32;
-  OpticalWatch watch("sensefw_wx74");
-  watch.start();
-  EXPECT_EQ(watch.host.set(kTelurix, kDiagnostics, {1}).status, IoStatus::ok);
-  const auto steps = [&](soc::Time time) {
-    watch.host.reports.clear();
-    watch.run_for(time);
-    return std::ranges::count_if(watch.host.reports, [](const host::SensingReport& report) {
-      return report.interface == kTelurix && report.bytes[0] == kRecord && report.bytes[1] == kSteps;
-    });
-  };
-  watch.choose(kSpots);
-  EXPECT_GT(steps(2 * soc::kSecond), 0);
-  EXPECT_EQ(steps(soc::kSecond), 0) << "all measurements are settled";
+  for (const char* const image : {"sensefw_wx72", "sensefw_wx74"}) {
+    SCOPED_TRACE(image);
+    OpticalWatch watch(image);
+    watch.start();
+    EXPECT_EQ(watch.host.set(kTelurix, kDiagnostics, {1}).status, IoStatus::ok);
+    const auto steps = [&](soc::Time time) {
+      watch.host.reports.clear();
+      watch.run_for(time);
+      return std::ranges::count_if(watch.host.reports, [](const host::SensingReport& report) {
+        return report.interface == kTelurix && report.bytes[0] == kRecord && report.bytes[1] == kSteps;
+      });
+    };
+    watch.choose(kSpots);
+    EXPECT_GT(steps(2 * soc::kSecond), 0);
+    EXPECT_EQ(steps(soc::kSecond), 0) << "all measurements are settled";
+  }
 }
 }  // namespace

@@ -14,13 +14,13 @@ extern HeartRateStatistics heart_rate_statistics;
 
 // Diagnostic reports that the host can switch on.
 enum HeartRateDiagnostic : u8 {
-  kGainStepRecords = 0,  // kGainStepRecords and kGainMonitorRecords only exist in the second generation
+  kGainStepRecords = 0,
   kGainControlTable,
   kInvalidSampleCountRecords = 4,
   kArbiterEstimates,
   kChannelRecords,
   kSkippedFrameRecords,
-  kGainMonitorRecords,
+  kGainMonitorRecords,  // only exist in the second generation
   kHeartRateDiagnosticCount
 };
 extern u8 heart_rate_diagnostics[kHeartRateDiagnosticCount];

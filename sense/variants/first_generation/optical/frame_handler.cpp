@@ -1,6 +1,7 @@
 // Handles every frame of the front end, and the work between two frames: switches of modes and algorithms, and new
 // settings of the chip.
 #include "sense/accelerometer/accelerometer.h"
+#include "sense/heart_rate/device/gain_steps.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/events.h"
 #include "sense/optical/features/features.h"
@@ -135,9 +136,9 @@ void optical_frame_handler(const OrvaneFrame& measured) {
       optical_iface_send(&orvane_pri.build_host_frame(), sizeof measured);
     {
       const ProbedScope probe(kGainControlProbe);
-      agc_step(std::span(frame.sample).first(frame.sample_codes.count),
-               std::span(frame.sample_codes.codes).first(frame.sample_codes.count),
-               frame.sample_section.time);
+      const auto codes = std::span(frame.sample_codes.codes).first(frame.sample_codes.count);
+      agc_step(std::span(frame.sample).first(codes.size()), codes, frame.sample_section.time);
+      record_gain_steps(codes, frame.sample_section.time);
       frame.context.gain_flags = agc_unsettled_measurement_mask();
     }
     record_usage(frame);

@@ -5,6 +5,7 @@
 
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/accelerometer/motion.h"
+#include "sense/heart_rate/device/gain_steps.h"
 #include "sense/optical/events.h"
 #include "sense/optical/features/features.h"
 #include "sense/optical/frame_lock.h"
@@ -32,7 +33,7 @@
 #include "sense/variants/second_generation/optical/arbiter.h"
 #include "sense/variants/second_generation/optical/data_layer.h"
 #include "sense/variants/second_generation/optical/frame_builder.h"
-#include "sense/variants/second_generation/optical/gain_records.h"
+#include "sense/variants/second_generation/optical/gain_monitor.h"
 #include "sense/variants/second_generation/optical/hal.h"
 
 namespace {
