@@ -132,6 +132,15 @@ TEST_F(BurnInBlockTest, HistoryIncludesWearFromThePictureStillDisplayed) {
     EXPECT_NEAR(words[i], kHours * kHour * kUnit * worn(i % kWidth, i / kWidth, 0), 1);
 }
 
+// The host saves the history regularly, also while the panel stays on for days.
+TEST_F(BurnInBlockTest, SavingTheHistoryPublishesThePanelsHoursOfUse) {
+  constexpr u32 kHour = 3'600'000'000, kHours = 3;  // kHour: in microseconds
+  burn_in.send_history({});
+  for (u32 i = 0; i < kHours; ++i) sleep_for(kHour);
+  EXPECT_EQ(burn_in.read_history().code, CallStatus());
+  EXPECT_EQ(pipe.published["Time"], kHours);
+}
+
 // First alternates between a black and a light picture. Then shows only the light one, and switches the panel off for a
 // while after each frame.
 TEST_F(BurnInBlockTest, WearGrowsWithThePicturesDisplayTime) {

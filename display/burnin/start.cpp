@@ -169,7 +169,7 @@ void UPBlock_BICS_v4::will_power_off() {
   constexpr u32 kOff = 0xC;
   // In always-on mode the panel keeps its picture, so it still counts as switched on.
   if (!pipe.properties.get(RuntimeProperty::enableAOT)) screen_time_.stop();
-  pipe.publish("Time", static_cast<u32>(screen_time_.seconds() / 3600));
+  publish_screen_time();
   control_ = kOff;
   is_adopting_ = is_current_in_use_ = false;
   is_powered_ = false;

@@ -120,7 +120,10 @@ void BicTransfers::on_history_exported(const BicResult& result) {
   bic_trace(BicTrace::kCompletion, block_.state_, result.status, static_cast<u32>(sequence_.kind));
   if (result.status == GXV_OK) append_saved_data(history_.as<u32>().subspan(bytes_to_words(result.size)));
   block_.set_state(State::kRunning);
-  if (result.status == GXV_OK) return;
+  if (result.status == GXV_OK) {
+    block_.publish_screen_time();
+    return;
+  }
   log_error("GXV BICS: history export failed [%X]\n", result.status);
   end_transfer();
 }
