@@ -63,6 +63,7 @@ union ProgramLength {
 };
 union SerialControl {
   u32 word = 0;
+  Bit32<13> normal_select;
   Bit32<14> first_clock;
   Field32<15, 16> width;
 };
@@ -79,7 +80,8 @@ SerialSettings settings_at(const ChipInterface& chip, u64 address) {
   const SerialControl control{chip.load<u32>(address)};
   const u64 divisor = chip.load<u32>(address + 8);
   return {8u << control.width,
-          divisor * kMicrosecond / (control.first_clock ? kFastClockMegahertz : kSlowClockMegahertz)};
+          divisor * kMicrosecond / (control.first_clock ? kFastClockMegahertz : kSlowClockMegahertz),
+          !control.normal_select};
 }
 }  // namespace
 

@@ -11,6 +11,7 @@ namespace soc {
 struct SerialSettings {
   u32 bits = 8;  // number of bits in a word
   Time bit = 0;  // duration of a bit
+  bool is_select_inverted = false;
 };
 
 class SequencerLink {
@@ -32,17 +33,21 @@ class SequencerLink {
 
 class SpiLink : public SequencerLink {
  public:
-  explicit SpiLink(SpiChip& chip) : chip_(chip) {}
+  explicit SpiLink(SpiChip& chip, bool is_select_inverted = false)
+      : chip_(chip), is_select_inverted_(is_select_inverted) {}
 
   void begin() override { chip_.select(); }
   Result execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) override {
-    received.push_back(chip_.exchange(word, settings.bits));
+    constexpr u32 kNotSelected = ~0u;  // the level of an open line
+    const bool is_selected = settings.is_select_inverted == is_select_inverted_;
+    received.push_back(is_selected ? chip_.exchange(word, settings.bits) : kNotSelected);
     return {true, settings.bits * settings.bit};
   }
   void end() override { chip_.deselect(); }
 
  private:
   SpiChip& chip_;
+  const bool is_select_inverted_;
 };
 
 }  // namespace soc

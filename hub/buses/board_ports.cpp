@@ -24,7 +24,7 @@ constexpr BusChannels channels(u16 access, u16 stream, u16 pin, u32 pin_function
 constexpr HMXBusSetup kBmi284Bus{.frequency = 12'000'000, .mode = 0, .bits_per_word = 16, .is_inverted = 0};
 constexpr HMXBusSetup kBmi262Bus{.frequency = 8'000'000, .mode = 0, .bits_per_word = 8, .is_inverted = 0};
 
-constexpr HMXBusSetup kRadioBus{.frequency = 12'000'000, .mode = 0, .bits_per_word = 32, .is_inverted = 0};
+constexpr HMXBusSetup kRadioBus{.frequency = 12'000'000, .mode = 0, .bits_per_word = 32, .is_inverted = 1};
 
 constexpr BusChannels kBmi284Channels = channels(1, 5, 31, KSQ_PIN_FUNCTION_1, 4, kBmi284Bus);
 constexpr BusChannels kPressureChannels = channels(0, 1, 38, KSQ_PIN_FUNCTION_1, 0x76);

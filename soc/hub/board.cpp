@@ -54,9 +54,9 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   using InertialSensor = HubBoardOptions::InertialSensor;
   connect(unconnected_chip, 0, {1, 5});
   connect(unconnected_chip, 2, {2, 1});
-  connect(ranging_radio.frames, 1, {1});
-  connect(ranging_radio.commands, 1, {2});
-  connect(ranging_radio.data, 1, {3});
+  connect(ranging_radio.frames, 1, {1}, true);
+  connect(ranging_radio.commands, 1, {2}, true);
+  connect(ranging_radio.data, 1, {3}, true);
   bmi284.is_bmi286 = options.inertial == InertialSensor::bmi286;
   bmi262.is_bmi282 = options.inertial == InertialSensor::bmi282;
   switch (options.inertial) {
@@ -92,8 +92,8 @@ void HubBoard::connect_trigger(u32 pin, u32 sequencer, u32 line) {
   };
 }
 
-void HubBoard::connect(SpiChip& chip, u32 spi, std::initializer_list<u32> channels) {
-  SpiLink& link = links_.emplace_back(chip);
+void HubBoard::connect(SpiChip& chip, u32 spi, std::initializer_list<u32> channels, bool is_select_inverted) {
+  SpiLink& link = links_.emplace_back(chip, is_select_inverted);
   for (const u32 channel : channels) sequencers[spi].connect(channel, link);
 }
 

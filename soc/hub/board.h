@@ -70,7 +70,7 @@ class HubBoard {
   void add_sequencer(u32 number);
   void attach_chip(InertialChip& chip, u32 spi, std::initializer_list<u32> channels, u32 pin);
   void connect_trigger(u32 pin, u32 sequencer, u32 line);
-  void connect(SpiChip& chip, u32 spi, std::initializer_list<u32> channels);
+  void connect(SpiChip& chip, u32 spi, std::initializer_list<u32> channels, bool is_select_inverted = false);
 
   Chip& chip_;
   std::deque<SpiLink> links_;

@@ -83,6 +83,7 @@ void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEv
   scm_trigger_defaults(&configuration.trigger[0]);
   scm_serial_defaults(&configuration.serial);
   configuration.serial.frequency = kSerialFrequency;
+  configuration.serial.option_c = 1;  // the radio's select line is inverted
   assert_ok(_ksq_scm_configure_channel(&sequencer, kFirmwareChannelIndex, &configuration));
   assert_ok(_ksq_scm_attach_handler(&sequencer, kFirmwareChannelIndex, KSQ_SCM_DONE, 0,
                                     _hmx_frame_done_signal, &chunk_done));
