@@ -139,9 +139,10 @@ enum GpuStatistic : u32 {
   kStatisticPoweredOff = 3,
   kStatisticUsage = 4,
   kStatisticPartialRenders = 5,
-  kStatisticRecovery = 7,
+  kStatisticRecovery = 7,  // GpuStatisticRecord::words[3]: the same value as GpuInFlightWorkReport::group
   kStatisticPowerLimiter = 9,
   kStatisticPerformance = 11,
+  // GpuStatisticRecord::words[0]: 1 if the coprocessor has woken up, 0 if it begins to nap or to sleep.
   kStatisticCoprocessorPower = 12,
 };
 struct [[gnu::packed]] GpuStatisticRecord {
