@@ -23,11 +23,16 @@ enum InputMode : u32 {
 };
 
 constexpr LutKnot kDegammaKnots[] = {{0, 0}, {0x400, 0x10'0000}, {0x401, 0x12'0000}};
-constexpr LutLayout kDegammaLayout{.samples = 1026,
-                                   .knots = kDegammaKnots,
-                                   .full_scale = 0x100'0000,
-                                   .output_bits = 24,
-                                   .table_register = 0x6001C};
+constexpr LutLayout degamma_layout(u32 output_bits) {
+  return {.samples = 1026,
+          .knots = kDegammaKnots,
+          .full_scale = 0x100'0000,
+          .output_bits = output_bits,
+          .table_register = 0x6001C};
+}
+constexpr LutLayout kSrgbLayout = degamma_layout(24);
+// The light of an HDR picture can be up to 128 times as bright as white.
+constexpr LutLayout kCurveLayout = degamma_layout(31);
 
 InputMode input_mode(const PlaneInput& input, bool is_bypassed) {
   if (!input.layer) return kOff;
@@ -85,10 +90,10 @@ void UPBlock_Blend_v1::set_curve_scale(float scale) {
 void UPBlock_Blend_v1::program_curve() {
   colour_changed_ = true;
   if (has_transfer_curve()) {
-    if (program_curve_lut(*curve_, stream, CurveStage::blender, kDegammaLayout, curve_scale_)) return;
+    if (program_curve_lut(*curve_, stream, CurveStage::blender, kCurveLayout, curve_scale_)) return;
     log_error("%s: failed to set dst curve\n", "program_degamma");
   }
-  program_lut(stream, srgb_decode, kDegammaLayout);
+  program_lut(stream, srgb_decode, kSrgbLayout);
 }
 
 u32 UPBlock_Blend_v1::encode_background_component(u32 component) const {

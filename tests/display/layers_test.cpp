@@ -267,6 +267,20 @@ TEST_F(Layers, HdrSurfacesAreShownWithTheRightBrightness) {
   EXPECT_LE(difference(show({{srgb, {}, place}, {}, {surface, {}, place}}), place, usual), 2);
 }
 
+// The brightest HDR signal is ten times as bright as the panel's white, so a quarter of its light is still white.
+TEST_F(Layers, HdrLightAboveWhiteIsKeptUntilTheLayersAreBlended) {
+  const Rectangle place{0, 0, 64, 64};
+  const auto filled = [&](const Colour& colour) {
+    host::Surface surface =
+        paint(driver, {.width = 64, .height = 64, .transfer_function = Canvas::kPqTransferFunction},
+              [&](u32, u32) { return colour; });
+    surface.description.alpha_mode = 1;
+    return surface;
+  };
+  const host::Surface black = filled({0, 0, 0}), brightest = filled({1, 1, 1, 0.25f});
+  EXPECT_EQ(show({{black, {}, place}, {}, {brightest, {}, place}}).at(30, 30), 0xFF'FFFFu);
+}
+
 // Colours are blended in linear light, so half of white over black gives the pixel value 188, not 128.
 TEST_F(Layers, AreBlendedInLinearLight) {
   const Canvas canvas{.width = 64, .height = 64};
