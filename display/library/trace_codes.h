@@ -43,7 +43,7 @@ enum class TraceCode : u32 {
   frame_presented = 0x3180'0108,       // upper and lower half of the time
   settings_frame_armed = 0x3180'0214,  // delay in milliseconds
   activity_hold = 0x3180'01C0,         // reason, and whether the hold begins (0xAE5) or ends (0xAF0)
-  mode_change_begin = 0x3180'0150,     // current and wanted RunMode
+  mode_change_begin = 0x3180'01D9,     // current and wanted RunMode
 
   // Messages of the display's own controller (display/cpu/frame_controller.cpp)
   controller_message = 0x3180'0174,
@@ -64,7 +64,8 @@ enum class TraceCode : u32 {
   pipe_latencies_2 = 0x3180'018C,
   pipe_latencies_3 = 0x3180'0190,
   pipe_latencies_4 = 0x3180'0194,
-  panel_wear_begin = 0x3180'0140,  // has the same number as `controller_event`, but only two arguments
+  idle_state = 0x3180'0150,        // value of the property "IdleState"
+  panel_wear_begin = 0x3180'01DD,  // number of frames whose wear was added before, seconds that are added now
   link_begin = 0x3180'01F1,
   parameter_begin = 0x3180'01CD,
   block_data_begin = 0x3180'0201,

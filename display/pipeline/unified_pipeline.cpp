@@ -2,6 +2,7 @@
 
 #include "display/expert/platform_expert.h"
 #include "display/library/log.h"
+#include "display/library/trace.h"
 #include "display/link/link.h"
 #include "display/link/power.h"
 #include "display/platform/gxv_boot_args.h"
@@ -90,6 +91,7 @@ bool UnifiedPipeline::boot_and_power_on(bool was_on) {
 bool UnifiedPipeline::boot_pipe() {
   constexpr u32 kNothingIsKept = 5, kNoMethod = 0;  // the picture is not cached while the display is idle
   setPropertyU32("IdleState", kNothingIsKept);
+  trace(TraceCode::idle_state, kNothingIsKept);
   publishIdleCachingMethod(kNoMethod);
   const auto& name = display_patch_timing_tag.value;
   if (!pipe_.did_boot({name.data(), strnlen(name.data(), name.size())})) {

@@ -202,6 +202,20 @@ TEST_F(HostCalls, RequestsForPipeBlockDataAppearInTheEventTrace) {
             events.end());
 }
 
+TEST(Display, RecordsItsIdleStateInTheEventTrace) {
+  constexpr u64 kNothingIsKept = 5;
+  host::DisplayMachine machine;
+  machine.session.boot();
+  machine.session.kdebug.start();
+  machine.driver.connect();
+  machine.session.kdebug.request_new_events();
+  machine.session.run_for(soc::kMillisecond);
+  std::vector<u64> states;
+  for (const KdebugEvent& event : machine.session.kdebug.events)
+    if (event.id == 0x3180'0150) states.push_back(event.arguments[0]);
+  EXPECT_EQ(states, std::vector{kNothingIsKept});
+}
+
 // The firmware asks the host for access to the platform function "lcd_enable". The host reports later whether the
 // function is available.
 TEST_F(HostCalls, FirmwareReleasesHostFunctionsThatItNoLongerUses) {
