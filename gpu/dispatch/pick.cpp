@@ -33,6 +33,14 @@ Entry* resume_stopped_work(Channel& channel, DataMaster& master) {
   return entry;
 }
 
+// Returns whether work of the channel has ended before older work, which is still running. New work then waits for the
+// older work, so only two consecutive pieces of a channel's work can run at the same time.
+bool has_overtaken_older_work(const Channel& channel) {
+  for (u32 i = channel.retired; i != channel.dispatched; i = next_entry(i))
+    if (channel.entries[i].state == Entry::kFinished) return true;
+  return false;
+}
+
 Entry* begin(Channel& channel, DataMaster& master) {
   const u32 number = channel.number();
   Entry& entry = channel.entries[channel.dispatched];
@@ -47,6 +55,7 @@ Entry* begin(Channel& channel, DataMaster& master) {
   }
   if (!entry.is_stamp_command()) {
     if (channel.being_stopped || !has_free_instance(master, channel, entry)) return nullptr;
+    if (has_overtaken_older_work(channel)) return nullptr;
     if (!master.may_begin(channel, entry)) {
       kpqChannelSets.held_up.add(number);
       return nullptr;

@@ -5,6 +5,10 @@
 // 3. adds a GpuWorkEntry with the new write index to the ring for the work's level and data master (rings.h),
 // 4. sends a GpuDoorbell of the type kWork (init_data.h).
 //
+// Pixel work can begin while the previous work of its channel is still running, but only after all older work has
+// ended. Pixel work behind a GpuStampCommand waits for all earlier work. So the host should use different channels for
+// long and short work that is independent.
+//
 // When the last stamp of a channel's work is written, the host may use the channel for another queue, and another
 // channel for the next work of this queue.
 //

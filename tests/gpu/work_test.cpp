@@ -299,6 +299,19 @@ TEST(GpuWork, IsIgnoredIfItsEntryIsInvalid) {
   }
 }
 
+// The third piece of work waits for the first, so the host can use the same memory for both.
+TEST(GpuWork, OverlapsOnlyWithTheNextWorkOfItsQueue) {
+  host::GpuMachine machine;
+  host::GpuQueue& pixels = machine.driver.add_queue(kPixel, 1);
+  machine.session.boot();
+  pixels.submit({.duration = soc::kMillisecond, .identifier = 1});
+  pixels.submit({.duration = 10 * soc::kMicrosecond, .identifier = 2});
+  ASSERT_TRUE(machine.wait_for(pixels.submit({.duration = 10 * soc::kMicrosecond, .identifier = 3})));
+  std::vector<u64> ended;
+  for (const soc::Gpu::WorkPeriod& run : machine.gpu.runs) ended.push_back(run.identifier);
+  EXPECT_EQ(ended, (std::vector<u64>{2, 1, 3}));
+}
+
 // The progress of preempted work is kept.
 TEST(GpuWork, IsPreemptedByMoreUrgentWorkAndResumed) {
   for (const bool sleeps : {false, true}) {
