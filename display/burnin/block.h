@@ -202,7 +202,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   u32 retired_until_ = 0;           // the swap after which the hardware no longer reads the parked tables
   bool is_current_in_use_ = false;  // whether the hardware may still read the current tables
 
-  // Publishes for how many hours the panel has been on during its life.
+  // Publishes the panel's total hours of use.
   void publish_screen_time() { pipe.publish("Time", static_cast<u32>(screen_time_.seconds() / 3600)); }
   ScreenTime screen_time_;
   VshRecordOwner* vsh_ = nullptr;

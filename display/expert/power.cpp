@@ -17,6 +17,7 @@ namespace {
 // Platform mode while a service needs the coprocessor. The kernel idles as in KSQ_PLATFORM_IDLE, but the power trace
 // shows this value instead of 0.
 constexpr u32 kRetentionMode = 1;
+constexpr u64 kPowerThreadStackSize = 64 << 10;
 
 union WakeTimerLow {
   static constexpr u64 offset = 0;
@@ -55,7 +56,8 @@ void PYXExpert::start_power_management() {
       ZLKPanic("PYXExpert failed register AP power state callback");
   }
   if (!handlePrePowerEnable()) ZLKPanic("PYXExpert failed handlePrePowerEnable()");
-  if (!is_flag_set(*this, "custom-power-init")) KSQ_require(KSQ_power_enable());
+  // Unlike KSQ_power_enable(), this keeps the initial power hold, which is released at the end of this function.
+  if (!is_flag_set(*this, "custom-power-init")) KSQ_require(_ksq_power_start(kPowerThreadStackSize));
   _ksq_power_set_platform_mode(is_power_managed_ ? u32{KSQ_PLATFORM_IDLE_AS_SLEEP} : policy_.mode_in_use);
   _ksq_power_set_idle_timeout(threshold(*this, "nap-threshold"));
   if (is_flag_set(*this, "require-sleep-mode-retention")) _ksq_power_set_mode2();

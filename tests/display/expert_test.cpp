@@ -67,4 +67,17 @@ TEST(DisplayExpert, SleepsAndWakesWithTheHost) {
   EXPECT_TRUE(display.session.run_until(display.session.is_up));
   EXPECT_EQ(display.expert().property("PYXIndex").number, 1u);
 }
+
+TEST(DisplayExpert, DoesNotIdleIfTheHostTakesAPowerHoldDuringTheStart) {
+  host::DisplayMachine display;
+  host::Session& session = display.session;
+  session.mailbox.on_traffic = [&](const host::MailboxTransfer& transfer) {
+    const bool is_greeting = transfer.endpoint == 0 && ManagementWord{transfer.word}.type == kHello;
+    if (is_greeting && !transfer.from_host) session.management.hold_power();
+  };
+  session.boot();
+  session.run_for(10 * soc::kMillisecond);
+  ASSERT_TRUE(session.refresh_reports());
+  EXPECT_EQ(session.io_reports.channel("KQDutyCl").value().elements.at(0).value, 100u);
+}
 }  // namespace
