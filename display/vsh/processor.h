@@ -93,7 +93,9 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   VshDisplayServices& display_;
   WPMatrixHandler& white_point_;
   const TemperatureCompensator1D* compensator_ = nullptr;
-  Property<RuntimeProperty::vshHistVal> requested_value_{pipe_.properties, *this, 0};
+  // The initial value is not a valid voltage. It tells the host that none has been requested yet.
+  static constexpr u32 kNoVoltage = 0xFFF;
+  Property<RuntimeProperty::vshHistVal> requested_value_{pipe_.properties, *this, kNoVoltage};
   bool loads_at_start_ = true;
 
   std::unique_ptr<const VshCalibration> calibration_;

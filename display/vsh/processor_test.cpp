@@ -218,7 +218,7 @@ TEST_F(Vsh, LimitsTheVoltageToTheRangeOfThePanel) {
   processor.send_vsh_value(0);
   EXPECT_EQ(voltage, 1u);
   EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::vshHistVal, 256), GXV_INVALID);
-  EXPECT_EQ(pipe.properties.get(GXV::RuntimeProperty::vshHistVal), 0u);
+  EXPECT_EQ(pipe.properties.get(GXV::RuntimeProperty::vshHistVal), 0xFFFu);  // no voltage was requested yet
   EXPECT_EQ(voltage, 1u);
   EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::vshHistVal, 90), GXV_OK);
   EXPECT_EQ(voltage, 90u);
