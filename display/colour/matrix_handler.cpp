@@ -65,6 +65,7 @@ void MatrixHandler::hold(bool on) {
 }
 
 bool MatrixHandler::load_calibration(std::span<const u8> data) {
+  if (data.empty()) return false;
   std::array<u32, 10> words{};
   constexpr u32 kVersion = 1, kSwappedVersion = 0x0100'0000;
   const bool has_length = data.size() == sizeof words;

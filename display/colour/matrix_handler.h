@@ -27,8 +27,8 @@ class MatrixHandler {
   void set_enabled(bool on);
   void hold(bool on);  // while held, new matrices are ignored
 
-  // Loads a matrix that was measured at the factory: 40 bytes that begin with a version. Returns false if the default
-  // matrix is used instead.
+  // Loads a matrix that was measured at the factory: 40 bytes that begin with a version. Returns false if the data are
+  // invalid, and then uses the default matrix. Without any data, also returns false, but keeps the current matrix.
   bool load_calibration(std::span<const u8> data);
 
  private:

@@ -85,6 +85,8 @@ TEST(MatrixHandler, AcceptsCalibrationsInBothByteOrders) {
     ASSERT_TRUE(handler.load_calibration(bytes));
     EXPECT_EQ(handler.get()[7], kOne32 / 2);
     EXPECT_EQ(handler.get()[11], -kOne32);
+    EXPECT_FALSE(handler.load_calibration({}));
+    EXPECT_EQ(handler.get()[11], -kOne32);
     EXPECT_FALSE(handler.load_calibration(bytes.first(36)));
     EXPECT_EQ(handler.get()[11], kOne32);
     for (u32& word : words) word = __builtin_bswap32(word);

@@ -26,7 +26,7 @@ void PipeColourControl::did_boot(std::span<const u8> calibration) {
   colour_manager_.register_matrix_handler(matrices_.picture);
   white_point_.matrix().register_matrix_handler(matrices_.white);
   white_point_.matrix().register_matrix_handler(matrices_.primary);
-  if (!calibration.empty()) load_calibration(calibration);
+  load_calibration(calibration);
 }
 
 MatrixHandler* PipeColourControl::handler(u32 location) {
