@@ -230,6 +230,15 @@ TEST(Brightness, UsesThePanelsFactoryCalibration) {
   EXPECT_EQ(expert.set("OLED-backlight-calibration", to_display_bytes(measured_again)), IoStatus::ok);
   display.session.run_for(soc::kSecond / 10);
   EXPECT_EQ(display.panel.brightness(), 299u);
+  // The host can also limit the panel to 50 nits, with a dictionary that contains only "lMaxPanel". The limit applies
+  // at once, although the picture stays the same.
+  const std::string_view limit(
+      "\x20\0\0\0backlight-calibration-parameters\xD3\0\0\0\1\0\0\x81\x09\0\0\x09lMaxPanel\0\0\0"
+      "\x40\0\0\x84\0\0\x32\0\0\0\0\0",
+      72);
+  EXPECT_EQ(expert.command(kSetPropertyObject, to_display_bytes(limit)).status, IoStatus::ok);
+  display.session.run_for(soc::kSecond / 10);
+  EXPECT_EQ(display.panel.brightness(), 218u);
 
   const std::string_view of_another_version("\0\0\0\2\3\x53\0\0aaaabbbbcccc", 20);
   EXPECT_EQ(expert.set("display-backlight-compensation", to_display_bytes(of_another_version)), IoStatus::ok);

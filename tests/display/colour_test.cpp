@@ -112,7 +112,10 @@ TEST_F(Colours, AreCorrectedWithTheCalibrationOfTheFactory) {
   };
   EXPECT_LT(difference(corrected), kRounding);
 
-  publish("gamma-calibration-lut", std::vector<u8>{0, 2, 0, 0, 1});  // invalid data remove the correction
+  // Invalid data remove the correction, also from the picture that is already displayed.
+  publish("gamma-calibration-lut", std::vector<u8>{0, 2, 0, 0, 1});
+  machine.session.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(machine.pipe.picture.at(0, 0) & 0xFF'FFFF, photo.pixel(0, 0) & 0xFF'FFFF);
   EXPECT_LT(difference(unchanged), 0.01);
 }
 }  // namespace

@@ -93,7 +93,7 @@ bool BrightnessScale::update_brightness_limits() {
   pipe_.highest_brightness = highest;
   update_correction();
   mark_changed();
-  return limits.lowest && limits.highest;
+  return limits.lowest || limits.highest;
 }
 
 }  // namespace GXV

@@ -74,10 +74,9 @@ void UPPipe::load_calibrations() {
   const u32 changed = __atomic_exchange_n(&changed_calibrations_, 0, __ATOMIC_ACQUIRE);
   for (const Calibration& calibration : kCalibrations) {
     if (!(changed >> (&calibration - kCalibrations) & 1)) continue;
-    if (calibration.load(*this))
-      request_kpe();
-    else
-      log_error("GXV: %s load failed!\n", calibration.key.data());
+    if (!calibration.load(*this)) log_error("GXV: %s load failed!\n", calibration.key.data());
+    // Requested even after a failure, because default values may have replaced the previous calibration.
+    request_kpe();
   }
 }
 
