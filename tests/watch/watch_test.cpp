@@ -207,6 +207,8 @@ TEST_F(WatchTest, MemoryUseStopsGrowingWithinADay) {
   ASSERT_EQ(loudness.command(kStartMeasuring).status, IoStatus::ok);
 
   const std::array<host::Machine*, 2> sleepers{&watch.hub, watch.display.get()};
+  // If the sensing image announces its crash log before the host is ready, the always-on image forwards it after 2 s.
+  watch.run_for(2 * soc::kSecond);
   std::vector<u64> free;
   for (int part = 0; part < 3; ++part) {
     const u32 touches = watch.reported.touches;
