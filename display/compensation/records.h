@@ -83,7 +83,7 @@ struct UniformityGridRecord {
   struct Axis {
     u32 bounds[kCellBoundaryCount];
     // For the column or row of the grid that ends at the same index in `bounds`: 1 / its size in pixels, as a 12.20
-    // number.
+    // number. When the host writes the record, the value of the last column or row is ignored and calculated instead.
     u32 steps[kCellBoundaryCount - 1];
   };
 

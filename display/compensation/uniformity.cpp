@@ -173,7 +173,7 @@ GXVStatus UniformityCompensator::set_v2(const UniformityGridRecord& record, std:
   for (const auto& [from, axis] :
        {std::pair(&record.column_axis, &grid_.columns), {&record.row_axis, &grid_.rows}}) {
     axis->bounds = first_values(from->bounds, bounds);
-    std::ranges::copy_n(from->steps, std::min<u32>(bounds, std::size(from->steps)), axis->steps.begin());
+    std::ranges::copy_n(from->steps, bounds - 1, axis->steps.begin());
   }
   changed();
   return GXV_OK;

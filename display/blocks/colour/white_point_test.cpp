@@ -240,4 +240,25 @@ TEST_F(WhitePoint, CorrectsUnevenColoursAcrossThePanel) {
   frame();
   EXPECT_EQ(at(kControl), 0u);
 }
+
+// The host may send the steps with which the hardware interpolates between the points of the grid, except for those of
+// the last column and row.
+TEST_F(WhitePoint, CorrectsUnevenColoursUpToTheEdgesOfThePanel) {
+  using Record = UniformityGridRecord;
+  constexpr u32 kSize = 18, kLast = kSize - 2, kColumnStep = 0x10'0000 / 20, kRowStep = 0x10'0000 / 10;
+  Record record{.version = Record::kVersion, .flags = Record::kEnabled | Record::kHasAxes, .size = kSize};
+  for (u32 i = 0; i <= kLast; ++i) {
+    record.columns[i] = record.column_axis.bounds[i] = 20 * (i + 1);
+    record.rows[i] = record.row_axis.bounds[i] = 10 * (i + 1);
+  }
+  std::ranges::fill_n(record.column_axis.steps, kLast, kColumnStep);
+  std::ranges::fill_n(record.row_axis.steps, kLast, kRowStep);
+  std::vector<u8> grid(3 * kSize * kSize * sizeof(u32));
+  EXPECT_EQ(compensation.uniformity.set_record(reinterpret_cast<UniformityRecord&>(record), {}, grid),
+            GXV_OK);
+  EXPECT_EQ(pipe.properties.set(Id::uniformity2D, true), GXV_OK);
+  frame();
+  EXPECT_EQ(at(0x78384 + 4 * kLast), kColumnStep);
+  EXPECT_EQ(at(0x783C8 + 4 * kLast), kRowStep);
+}
 }  // namespace
