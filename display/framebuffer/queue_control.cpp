@@ -113,13 +113,14 @@ bool Gexpo::can_wait_for_swap() const {
 }
 
 GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 milliseconds) {
-  const bool may_wait = !(mode & kDoNotWait) && can_wait_for_swap();
+  const bool must_not_wait = mode & kDoNotWait;
   mode &= ~kDoNotWait;
   if (mode == kPowerIsOn || mode == kPowerIsOff) {
     const bool is_so = (power_.level() != 0) == (mode == kPowerIsOn);
     if (is_so) return GXV_OK;
-    return may_wait ? GXV_INVALID : GXV_BUSY;
+    return must_not_wait ? GXV_BUSY : GXV_INVALID;
   }
+  const bool may_wait = !must_not_wait && can_wait_for_swap();
   if (holds_power && !power_.has_timings()) return GXV_NO_POWER;
   trace(TraceCode::host_wait_started, swap_id, last_shown_swap_id_, !may_wait);
   enum WaitReason : u32 { kStillQueued = 1, kNotLastShown, kNotEnded, kMustNotWait };

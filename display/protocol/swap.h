@@ -77,7 +77,8 @@ enum SwapWaitCondition : u32 {
   kUntilReplaced = 0,  // the swap has ended, and is no longer displayed
   kUntilEnded = 1,     // the swap has ended
   kUntilIdle = 2,      // all swaps have ended
-  // These two only return whether the display's power is on or off, without waiting.
+  // These two only return whether the display's power is on or off, without waiting. If not, the result is GXV_INVALID,
+  // or GXV_BUSY with kDoNotWait.
   kPowerIsOn = 3,
   kPowerIsOff = 4,
   kDoNotWait = 1u << 31,  // flag: return GXV_BUSY instead of waiting

@@ -281,6 +281,29 @@ TEST_F(HostCalls, CanRequestFramebufferDebugInformationDuringAFrameReport) {
   EXPECT_EQ(answers, std::vector{true});
 }
 
+// With these conditions, wait_for_swap only returns the state of the display's power. So the answers are the same while
+// the host handles a report, although it must not wait for a swap then.
+TEST_F(HostCalls, ReturnWhetherTheDisplayHasPower) {
+  const auto wait_for = [&](u32 condition) {
+    return link.call(host_calls::wait_for_swap, false, 0, condition, 0);
+  };
+  const auto check_answers = [&](u32 state, u32 other_state) {
+    EXPECT_EQ(wait_for(state), CallStatus());
+    EXPECT_EQ(wait_for(other_state), CallStatus(GXV_INVALID));
+    EXPECT_EQ(wait_for(other_state | kDoNotWait), CallStatus(GXV_BUSY));
+  };
+  u32 reports = 0;
+  link.answer(driver_calls::swap_done, [&](const SwapCompletion& done) {
+    ++reports;
+    check_answers(kPowerIsOn, kPowerIsOff);
+    driver.complete(done.swap_id, done.is_shown);
+  });
+  driver.wait(driver.show({}, 1));
+  EXPECT_EQ(reports, 1u);
+  driver.switch_power(false);
+  check_answers(kPowerIsOff, kPowerIsOn);
+}
+
 // While the host handles the debug information that it has requested, it may request more, or make another call that
 // needs the framebuffer's gate.
 TEST_F(HostCalls, CanBeMadeWhileTheHostHandlesDebugInformation) {
