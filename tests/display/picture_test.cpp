@@ -246,6 +246,20 @@ TEST_F(DisplayOutput, ActiveRegionsAreCroppedToTheirLayer) {
   EXPECT_EQ(machine.pipe.get(kSize), 50u << 16 | 30);
 }
 
+// Pixels of passthrough formats are sent to the panel unchanged. The scaler would change them, and a layer that is only
+// visible in a part of its area cannot bypass the scaler.
+TEST_F(DisplayOutput, PassthroughLayerWithHiddenPartsIsRefused) {
+  host::Surface surface = driver.allocate(kWidth, kHeight);
+  surface.description.format = '===1';
+  const auto submit = [&](const Rectangle& visible) {
+    GXVSwap swap{.swap_id = driver.start_swap(), .region_counts = {1}};
+    swap.regions[0][0] = visible;
+    return driver.submit(swap, {{surface}});
+  };
+  EXPECT_EQ(submit({0, 0, kWidth, kHeight}), CallStatus());
+  EXPECT_EQ(submit({0, 0, kWidth, kHeight / 2}), CallStatus{GXV_INVALID});
+}
+
 // The specified size of the surface exceeds the host's memory, but the pipe only reads the pixels. An invalid address
 // of the swap's parameters is ignored.
 TEST_F(DisplayOutput, ShowsASurfaceEvenIfItsByteSizeIsWrong) {

@@ -135,7 +135,8 @@ bool verify_passthrough(std::span<Layer* const> shown, u32 forbidden_shortcuts) 
   const auto found = std::ranges::find(shown, Layer::kPassthrough, &Layer::kind);
   if (found == shown.end()) return true;
   const Layer& layer = **found;
-  if (can_optimize_scaling(*layer.surface, layer.source, layer.destination, {}, forbidden_shortcuts)
+  const std::span regions(layer.regions.data(), layer.region_count);
+  if (can_optimize_scaling(*layer.surface, layer.source, layer.destination, regions, forbidden_shortcuts)
           .is_unscaled)
     return true;
   log_error("%s: cannot scale passthrough formats\n", "verify_passthrough");
