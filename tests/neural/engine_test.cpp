@@ -16,6 +16,9 @@ struct NeuralEngine : NeuralPrograms {
     const PowerManagerAddress address{chip::kNeuralPowerDomainsAddress};
     EXPECT_EQ(host.send_command(CVRB_CMD_SET_VRB_PMU_BASE2, address).acknowledgement, kDone);
   }
+  auto count_points(u16 point) const {
+    return std::ranges::count(host.trace_points, point, &TracePoint::point);
+  }
 };
 
 TEST_F(NeuralEngine, HasPowerOnlyWhileItWorks) {
@@ -167,9 +170,6 @@ TEST_F(NeuralEngine, AnAbortAffectsOnlyItsOwnCalls) {
   for (u64 i = 3; i <= 6; ++i) EXPECT_EQ(statuses_of(i), Statuses{kCallFailed}) << i;
   for (const u64 i : {2, 7}) EXPECT_EQ(statuses_of(i), (Statuses{kCallStarted, kCallDone})) << i;
   machine.session.run_for(20 * soc::kMillisecond);
-  const auto count_points = [this](u16 point) {
-    return std::ranges::count(host.trace_points, point, &TracePoint::point);
-  };
   EXPECT_GT(count_points(0x204), 0);
   EXPECT_EQ(count_points(0x204), count_points(0x205));
 }
@@ -239,6 +239,7 @@ TEST_F(NeuralEngine, CanRepeatCalls) {
 TEST_F(NeuralEngine, DoesNotLogACallAsDoneIfARepetitionHangs) {
   constexpr u32 kRepeatCount = 0x1101, kResetMode = 4610;
   const u32 loaded = load_tasks(1), process = create_process(loaded);
+  host.send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
   set_property(kResetMode, 1);
   set_property(kRepeatCount, 2);
   u32 left = 3;  // the third run hangs: the host's call runs once and is then repeated twice
@@ -248,6 +249,9 @@ TEST_F(NeuralEngine, DoesNotLogACallAsDoneIfARepetitionHangs) {
   machine.session.run_for(2050 * soc::kMillisecond);  // the engine's time-out is 2 s
   EXPECT_NE(host.texts.find("Got an event from the QTXEngine : 0 0 0 3 \n"), std::string::npos) << host.texts;
   EXPECT_EQ(host.texts.find("Signal one batch done"), std::string::npos) << host.texts;
+  // The trace shows that each event's callback has returned.
+  EXPECT_GT(count_points(0x21E), 0);
+  EXPECT_EQ(count_points(0x21E), count_points(0x21F));
 }
 
 // The repetitions would take years, and the last calls find no free slot before the first one has ended.

@@ -127,9 +127,11 @@ void CQtxProgramManager::QtxCallBack(_sEngineRequest& request, eEngineRequestCal
   CQtxProgramManager& manager = *mInstance;
   const u32 program = request.progId, process = request.procId;
   const u64 uuid = request.userWord;
+  // Hosts expect no trace point for the end after they were notified of a reset.
+  const bool notifies_reset = event == kEngineReset && !request.event_callback;
   trace(ProgramTraceEvent::kCallbackBegin, program, process, uuid >> 32, uuid);
   manager.handle_event(request, event, extra);
-  if (event != kEngineReset) trace(ProgramTraceEvent::kCallbackEnd, program, process, uuid >> 32, uuid);
+  if (!notifies_reset) trace(ProgramTraceEvent::kCallbackEnd, program, process, uuid >> 32, uuid);
 }
 
 // The clients that are notified of a call's end may start the next call at once, so the call's slot is released first.
