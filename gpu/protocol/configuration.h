@@ -36,6 +36,8 @@ struct [[gnu::packed]] GpuConfiguration {
   Padding<0x1B0, 0x1D0> gap_1b0;
   GpuRegisterWindow windows[kGpuWindowCount];
   Padding<0x450, 0x460> gap_450;
+  // Unless `has_power_controller` and `has_performance_control` are both set, the host must keep the GPU on, and the
+  // firmware ignores `follows_host_power`.
   u32 has_power_controller, detects_hangs, has_performance_control, long_idle_delay;
   Padding<0x470, 0x474> gap_470;
   u32 maintenance_period;  // counted in progress checks (see progress_check_period), like the other periods below
