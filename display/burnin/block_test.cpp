@@ -15,6 +15,7 @@
 #include "kernel/host/kdebug.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/processor.h"
+#include "kernel/native/syslog.h"
 #include "kernel/threads/wait.h"
 #include "kernel/time/timer.h"
 
@@ -516,6 +517,8 @@ TEST_F(BurnInBlockTest, UsesTheBootLoadersCompensation) {
   EXPECT_FALSE(deploy(image.size() - 1, 1));  // wrong checksum
   EXPECT_FALSE(deploy(0, 0x1000'0000));       // wrong length
   EXPECT_FALSE(deploy(1, 1));                 // wrong magic number
+  EXPECT_FALSE(deploy(2, 1));                 // damaged header
+  EXPECT_EQ(native_syslog.back(), "CRC mismatch for dBIC");
   block.deploy_bic({});
   EXPECT_TRUE(deploy(0, 0));
 }

@@ -134,10 +134,15 @@ void BicTransfers::deploy_bic(std::span<const u32> image) {
   }
   const auto stream = image.subspan(1, count);
   if (stream[0] != bic_protocol::kMagic) return;
+  u32 sum = 0;
+  for (const u32 word : stream.first(count - 1)) sum = bic_protocol::checksum(sum, word);
+  if (sum != stream.back()) {
+    log_error("CRC mismatch for dBIC");
+    return;
+  }
   sequence_.kind = BicTransferKind::upload;
   if (new_bic_xfer_init() == GXV_OK && bic_header_verify(stream, count) == GXV_OK) {
     const GXVStatus status = receive(stream, true);
-    if (status == GXV_OUT_OF_RANGE) log_error("CRC mismatch for dBIC");
     log_error("%s: ads=%d", __func__, status == GXV_OK);
   }
   end_transfer();
