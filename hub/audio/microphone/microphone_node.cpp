@@ -1,6 +1,8 @@
 // Node 'pdm0': the microphone. Its clock starts when a client requests the state `pre_warm1`, so that the microphone
 // has settled when its samples are needed. The chain 'hpai' reads no samples: it only requests another clock setting
 // (`fast_clock_`), which applies to all clients while this chain is powered.
+#include <utility>
+
 #include "common/durations.h"
 #include "hub/audio/drivers/gpio.h"
 #include "hub/audio/drivers/shim_channel.h"
@@ -63,8 +65,7 @@ class MicrophoneNode final : public AudioNode {
     return requested;
   }
   bool is_fast_clock_requested() const {
-    return state_requested_by(kClockClientNumber) >= AudioState::powered && fast_clock_.source != 'off ' &&
-           fast_clock_.frequency;
+    return uses_fast_clock_ && fast_clock_.source != 'off ' && fast_clock_.frequency;
   }
   ClockSettings required_clock() const {
     if (is_fast_clock_requested()) return fast_clock_;
@@ -82,7 +83,10 @@ class MicrophoneNode final : public AudioNode {
   // Switches clock and samples as the clients need them. If the clock's frequency changes, the recording is interrupted
   // and then continued.
   IoStatus update_hardware() {
-    if (!hardware_.clock_settings().frequency) usual_clock_ = settings_.clock;
+    // Changed settings of a clock take effect when this clock is started the next time.
+    const bool uses_fast_clock = state_requested_by(kClockClientNumber) >= AudioState::powered;
+    if (!std::exchange(uses_fast_clock_, uses_fast_clock)) fast_clock_ = fast_clock_settings_;
+    if (!hardware_.clock_settings().frequency || is_fast_clock_requested()) usual_clock_ = settings_.clock;
     const bool wants_samples = state_requested_by_listeners() == AudioState::running;
     const ClockSettings before = hardware_.clock_settings(), clock = required_clock();
     const bool interrupts = before.frequency && clock.frequency && before.frequency != clock.frequency;
@@ -143,8 +147,9 @@ class MicrophoneNode final : public AudioNode {
     return update_hardware();
   }
   IoStatus log_fast_clock() {
-    HMX_log(kLogDebug, "PDMDev<pdm0> HPClkCfg=Src:%s,Freq:%d", FourCharacterText(fast_clock_.source).text,
-            static_cast<int>(fast_clock_.frequency));
+    HMX_log(kLogDebug, "PDMDev<pdm0> HPClkCfg=Src:%s,Freq:%d",
+            FourCharacterText(fast_clock_settings_.source).text,
+            static_cast<int>(fast_clock_settings_.frequency));
     return IoStatus::ok;
   }
 
@@ -170,8 +175,10 @@ class MicrophoneNode final : public AudioNode {
   MicrophoneHardware hardware_;
   MicrophoneSettings settings_ = default_microphone_settings();
   DecimatorFilter fast_clock_filter_ = default_fast_clock_filter();
-  ClockSettings usual_clock_, fast_clock_;
+  ClockSettings fast_clock_settings_;
+  ClockSettings usual_clock_, fast_clock_;  // the settings in use
   u32 unsettled_ = 0;  // remaining bytes that are discarded, because the microphone has not settled yet
+  bool uses_fast_clock_ = false;  // the chain 'hpai' is powered
   bool is_host_awake_ = true;
 };
 
@@ -181,8 +188,8 @@ constinit const NodeProperties MicrophoneNode::kProperties{
         {
             partially_writable_property<&MicrophoneNode::settings_, &MicrophoneNode::apply_settings>(
                 kMicrophoneSettings),
-            partially_writable_property<&MicrophoneNode::fast_clock_, &MicrophoneNode::log_fast_clock>(
-                kFastClock),
+            partially_writable_property<&MicrophoneNode::fast_clock_settings_,
+                                        &MicrophoneNode::log_fast_clock>(kFastClock),
             readable_property<&MicrophoneNode::interface>(203),
             readable_property<&MicrophoneNode::unused_property_value>(205),
             per_microphone_property<&MicrophoneSettings::turn_on_times>(kTurnOnTimes),

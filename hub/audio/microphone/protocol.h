@@ -8,6 +8,7 @@
 enum MicrophoneProperty : u32 {
   kMicrophoneSettings = 200,
   // Clock that is used while the chain 'hpai' is powered: a four-character code for the source, u32 frequency in Hz.
+  // A change takes effect when the chain is powered the next time.
   // Whenever the frequency changes, running recordings lose up to 20 ms. The gap is only visible in the times of the
   // samples, not in their positions.
   kFastClock,

@@ -51,6 +51,27 @@ TEST_F(Microphone, NewFrequencyTakesEffectOnlyAfterRecordingEnds) {
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
 }
 
+// The chain 'hpai' switches the microphone to a faster clock, and afterwards back to the usual one.
+TEST_F(Microphone, NewClockSettingsTakeEffectWhenTheClockStartsAgain) {
+  struct Clock {
+    u32 source, frequency;
+  };
+  constexpr u32 kUsual = 960'000, kNewUsual = 1'920'000, kFast = 2'400'000, kNewFast = 1'200'000;
+  ASSERT_EQ(audio.set('pdm0', kFastClock, Clock{'plla', kFast}), IoStatus::ok);
+  ASSERT_EQ(audio.power('lpai', 'pwrd'), IoStatus::ok);
+  const std::array<u32, 3> changed{0, 'plla', kNewUsual};
+  EXPECT_EQ(audio.set('pdm0', kMicrophoneSettings, changed), IoStatus::unsupported);
+  EXPECT_EQ(microphone.clock_frequency(), kUsual);
+  ASSERT_EQ(audio.power('hpai', 'pwrd'), IoStatus::ok);
+  ASSERT_EQ(audio.set('pdm0', kFastClock, Clock{'plla', kNewFast}), IoStatus::ok);
+  ASSERT_EQ(audio.power('lai ', 'pwrd'), IoStatus::ok);
+  EXPECT_EQ(microphone.clock_frequency(), kFast);
+  ASSERT_EQ(audio.power('hpai', 'idle'), IoStatus::ok);
+  EXPECT_EQ(microphone.clock_frequency(), kNewUsual);
+  ASSERT_EQ(audio.power('hpai', 'pwrd'), IoStatus::ok);
+  EXPECT_EQ(microphone.clock_frequency(), kNewFast);
+}
+
 TEST_F(Microphone, DiscardsSamplesUntilItHasSettled) {
   constexpr u32 kTurnOnTime = 50;  // in ms
   microphone.samples = [sample = s16{0}]() mutable { return ++sample; };
