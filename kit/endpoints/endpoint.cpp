@@ -120,11 +120,9 @@ void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
   }
   const auto interface = find(record.interface);
   if (!interface) {
-    if (const auto packet = packets.next()) {
-      handle_published_interface(record.interface, *packet);
-      return;
-    }
-    zlk_log(kLogErrors, "%s: no wrapper for packet with interface_id:%#x", "handleMessage", record.interface);
+    const auto packet = packets.next();
+    if (!packet || !handle_published_interface(record.interface, *packet))
+      refuse_message(record.interface, message);
     return;
   }
   if (packets.transport_version() != TransportHeader::kVersion) ZLKPanic("unsupported TL version");
@@ -150,22 +148,26 @@ bool ZLKEndpointImplBase::supports_version(u8 version) const {
   return its == version_ || (its == PacketVersion::display_v3 && version_ == PacketVersion::display);
 }
 
-void ZLKEndpointImplBase::handle_published_interface(u32 interface, const Packet& packet) {
-  if (packet.category == PacketCategory::report)
-    if (const auto properties = read_published_properties(packet)) {
-      properties->setObject("interface-id", ZLKNumber::withNumber(interface));
-      properties->setObject("interface-remote", ZLKTrue());
-      if (const auto offered = createInterface(properties)) {
-        offered->registerService();  // starts the drivers for it
-        return;
-      }
-    }
+bool ZLKEndpointImplBase::handle_published_interface(u32 interface, const Packet& packet) {
+  if (packet.category != PacketCategory::report) return false;
+  const auto properties = read_published_properties(packet);
+  if (!properties) return false;
+  properties->setObject("interface-id", ZLKNumber::withNumber(interface));
+  properties->setObject("interface-remote", ZLKTrue());
+  const auto offered = createInterface(properties);
+  if (offered) offered->registerService();  // starts the drivers for it
+  return bool{offered};
+}
+
+// Only the packet's header is read, so that a command with damaged data is answered, too.
+void ZLKEndpointImplBase::refuse_message(u32 interface, Bytes message) {
   zlk_log(kLogErrors, "%s: no wrapper for packet with interface_id:%#x", "handleMessage", interface);
-  const bool is_command =
-      packet.category == PacketCategory::command || packet.category == PacketCategory::command_with_buffers;
+  const auto header = Reader(message.subspan(sizeof(TransportHeader))).read<DisplayPacketHeader>();
+  const bool is_command = header.category() == PacketCategory::command ||
+                          header.category() == PacketCategory::command_with_buffers;
   if (!is_command || !answers_unknown_sessions()) return;
   const IoStatus status = IoStatus::no_device;
-  ignore(sendPacket(interface, {PacketCategory::response, packet.type, packet.sequence}, {bytes_of(status)}));
+  ignore(sendPacket(interface, {PacketCategory::response, header.type, header.sequence}, {bytes_of(status)}));
 }
 
 // The session is removed immediately, because its number may be used for the next offer.

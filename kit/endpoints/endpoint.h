@@ -84,7 +84,9 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
   bool replace_with_error(std::vector<std::byte>& message) const override;
   void notify_session(ZLKEndpointInterface& interface, SessionEvent event);
   bool supports_version(u8 version) const;
-  void handle_published_interface(u32 interface, const Packet& packet);
+  // Creates the session that the packet offers, if it offers one. Returns whether there is a new session.
+  bool handle_published_interface(u32 interface, const Packet& packet);
+  void refuse_message(u32 interface, Bytes message);  // for messages to unknown sessions
   void handle_terminated_interface(Ref<ZLKEndpointInterface> interface);
   bool handle_packet(ZLKEndpointInterface& interface, const Packet& packet, PacketVersion version);
   void handle_command(ZLKEndpointInterface& interface, const Packet& packet, PacketVersion version);

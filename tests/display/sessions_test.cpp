@@ -187,6 +187,11 @@ TEST(Sessions, RefuseInvalidCommands) {
     EXPECT_EQ(system.command(type, to_display_bytes(payload)).status, status) << type << ' ' << payload;
   const DisplaySession nobody(display.system, 77, "nobody", {});
   EXPECT_EQ(nobody.command(kGetNamedProperty, to_display_bytes("name")).status, IoStatus::no_device);
+  constexpr u16 kNumber = 1000;
+  const PacketHeaders without_data({.category = PacketCategory::command, .sequence = kNumber}, 8, 1, 0,
+                                   PacketVersion::display);
+  EXPECT_EQ(display.system.link.send({{without_data.bytes()}}, nobody.interface), RingStatus::written);
+  EXPECT_EQ(display.system.await_answer(kNumber).status, IoStatus::no_device);
 }
 
 TEST(Sessions, RefuseBuffersThatCannotBeMapped) {
