@@ -96,6 +96,11 @@ TEST_F(NeuralDebug, TraversesTheObjectTree) {
     EXPECT_TRUE(names.contains(name)) << name;
 }
 
+TEST_F(NeuralDebug, ReportsThePhysicalAddressOfRegisters) {
+  const std::string text = debugger.info(debugger.find("GPIO")->handle);
+  EXPECT_NE(text.find("  base address = 0x229840050\n"), std::string::npos) << text;
+}
+
 TEST_F(NeuralDebug, ChangesLogLevels) {
   const auto environment = debugger.environment();
   const u64 gpio = debugger.find("GPIO")->handle;

@@ -10,5 +10,5 @@ CPlatformGPIOManager::CPlatformGPIOManager(const char* name, CObject* parent)
 void CPlatformGPIOManager::Info(PrintFunction out) const {
   CObject::Info(out);
   out("  GPIO registers = %zu\n", std::size_t{neural_scratch_registers.size / sizeof(u32)});
-  out("  base address = %p\n", reinterpret_cast<void*>(registers_.base));
+  out("  base address = %p\n", reinterpret_cast<void*>(neural_scratch_registers.base));
 }
