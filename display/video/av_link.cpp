@@ -71,8 +71,10 @@ void VideoInterfaceYOKA::on_link_published(Link& link) {
 }
 
 void VideoInterfaceYOKA::on_link_terminated(Link& link) {
-  log_error("GXV: YOKAVideoInterface terminated\n");
   gate_.runAction([&] {
+    // An open link reports its end twice: first when it must be closed, and again after it was closed.
+    if (!is_connected_) return;
+    log_error("GXV: YOKAVideoInterface terminated\n");
     // If `link_` is null, the framebuffer could not use the link that ends now. The display is reported as disconnected
     // all the same.
     if (link_ && link_.get() != &link) return;

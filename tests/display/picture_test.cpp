@@ -162,6 +162,12 @@ TEST_F(DisplayOutput, SwapsWaitUntilThePanelIsOn) {
     machine.session.run_for(100 * soc::kMillisecond);
     EXPECT_EQ(machine.panel.brightness(), brightness);
   }
+  const auto count_log_lines = [&](std::string_view text) {
+    return std::ranges::count_if(machine.session.syslog.lines, [&](const host::LogLine& line) {
+      return line.text.find(text) != std::string::npos;
+    });
+  };
+  EXPECT_EQ(count_log_lines("display HPD asserted"), count_log_lines("display HPD removed") + 1);
   EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
