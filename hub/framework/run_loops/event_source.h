@@ -21,7 +21,7 @@ inline void _hmx_event_source_init(KSQ_timer_event_source& source, u32 (*action)
   _ksq_timer_event_source_init(&source, action, context);
   _ksq_event_source_attach_timing(&source, &times);
 }
-// Enables an event source. Runs the action immediately if the source was signalled while it was disabled.
+// Enables an event source. Runs the action immediately if a signal was pending when the source was disabled.
 inline void HMX_event_source_enable(KSQ_event_source& source) {
   _ksq_event_source_set_enabled(&source, true);
 }
@@ -39,7 +39,7 @@ class EventSource : public KernelSource {
   }
 
   void signal() { ignore(_ksq_event_source_signal(this)); }  // can be called from any context
-  // While a source is disabled, signals are stored.
+  // Signals to a disabled source are lost. A signal that is already pending is stored until the source is enabled.
   void disable() { _ksq_event_source_set_enabled(this, false); }
   void clear() { _ksq_event_source_clear(this); }
 
