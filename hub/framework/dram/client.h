@@ -10,7 +10,7 @@
 
 struct HMX_dram_client {
   // Returns 0 normally. After another value, the client has to release the DRAM itself, and is not called again before
-  // HMX_dram_client_run().
+  // it is stopped and run again.
   using Callback = u32 (*)(void* context);
 
   Callback callback = nullptr;
