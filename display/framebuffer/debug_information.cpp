@@ -132,7 +132,7 @@ bool Gexpo::writeDebugInfoJob(ZLKDictionary& all, const GXV::SwapHistory& histor
   all.setObject("Global", global);
   all.setObject("Last Swaps Dictionary", GXV::describe_history(history));
   power->setObject("GXV power info controller", zlk_boolean(power_.has_timings()));
-  power->setObject("GXV power info panel", zlk_boolean(power_.level() != 0));
+  power->setObject("GXV power info panel", zlk_boolean(power_.has_timings() && power_.level()));
   all.setObject("GXV power info", power);
   return all.serialize(output);
 }

@@ -5,6 +5,7 @@
 #include "host/display/av_session.h"
 #include "host/display/display_preset.h"
 #include "host/display/machine.h"
+#include "host/display/property.h"
 
 namespace {
 constexpr u32 kTiming = 1000 + 396;  // ID of the television's mode with a width of 396 pixels
@@ -95,6 +96,24 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheSelectedMode) {
     EXPECT_FALSE(driver.is_on);
     EXPECT_FALSE(driver.numbers.contains("DisplayWidth"));
   }
+}
+
+TEST_F(ExternalDisplay, HasNoPowerInDebugInformationUntilItHasAMode) {
+  driver.connect();
+  bool has_power = false;
+  driver.link.answer(driver_calls::debug_information, [&](u64, u64 address, u32 length, bool) {
+    const host::Property state = host::read_property(session.memory.at(address, length).bytes);
+    has_power = state["GXV power info"]["GXV power info panel"].number != 0;
+    return true;
+  });
+  const auto reports_power = [&] {
+    EXPECT_TRUE(driver.link.call(host_calls::writeDebugInfo, 0));
+    return has_power;
+  };
+  EXPECT_FALSE(reports_power());
+  plug(true);
+  EXPECT_EQ(set_mode(kTiming), CallStatus());
+  EXPECT_TRUE(reports_power());
 }
 
 // If a mode fails, the display counts as unplugged until it is plugged in again.
