@@ -56,6 +56,7 @@ class PlaybackPumpNode final : public IoHandlerNode {
   void move_all_frames() {
     pause(false);
     if (state() != AudioState::running) return;
+    if (idle_rounds_in_a_row_ == kMaxIdleRounds) return abort_playback();
     bool has_moved = false, has_ended = false;
     while (move_frames(1, has_ended)) has_moved = true;
     if (has_ended) return finish();
@@ -64,13 +65,16 @@ class PlaybackPumpNode final : public IoHandlerNode {
       return next_round_.signal_after(kRefillDelay);
     }
     ++idle_rounds_;
-    if (++idle_rounds_in_a_row_ == kMaxIdleRounds) {
-      const u32 waiting = available_frames(has_ended);
-      trace(AudioEvent::output_stalled, ++timeouts_, waiting, downstream_space());
-      return finish();
-    }
+    ++idle_rounds_in_a_row_;
     pause(true);
     next_round_.signal_after(kRetryDelay);
+  }
+
+  void abort_playback() {
+    bool has_ended = false;
+    const u32 waiting = available_frames(has_ended);
+    trace(AudioEvent::output_stalled, ++timeouts_, waiting, downstream_space());
+    finish();
   }
 
   void finish() {

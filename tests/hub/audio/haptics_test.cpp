@@ -362,13 +362,15 @@ TEST_F(Haptics, HostCanStartAndStopHapticAndSpeakerOutputs) {
 
 // The hardware stops reading samples in the middle of a tap.
 TEST_F(Haptics, AStalledOutputIsAborted) {
-  constexpr u32 kTimeouts = 300;
+  constexpr u32 kTimeouts = 300, kIdleRounds = 302, kIdleTime = 303;
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_EQ(haptics.tap(1), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
   machine.board.shim.disconnect(soc::Shim::transmit, chip::kHapticShimChannel);
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(number('grdy', kTimeouts), 1u);
+  EXPECT_EQ(number('grdy', kIdleRounds), 5u);
+  EXPECT_NEAR(number('grdy', kIdleTime), 5 * 125, 10);
   EXPECT_EQ(state(), 'pwrd');
   ASSERT_EQ(haptics.tap(0), IoStatus::ok);
   machine.session.run_for(soc::kSecond);
