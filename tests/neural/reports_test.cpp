@@ -1,6 +1,9 @@
 // needs: images/neuralfw
 // The firmware notifies the host when a call ends. It can also send statistics, debug events, listings and trace
 // points.
+#include <set>
+
+#include "host/neural/debugger.h"
 #include "host/text.h"
 #include "neural/protocol/statistics.h"
 #include "tests/neural/programs.h"
@@ -311,21 +314,46 @@ TEST_F(NeuralAddressOffset, IsAddedToTheAddressesWhereTheHostFindsEvents) {
   }
 }
 
-TEST(NeuralTrace, CanBeWrittenToTheHostsMemory) {
+struct NeuralTrace : testing::Test {
+  static constexpr u32 kRecords = 1024, kRecordSize = 144;
+  NeuralTrace() {
+    constexpr u32 kTrace = 48;
+    machine.host.arguments[kTrace] = 1;
+    machine.session.boot();
+    machine.session.run_for(soc::kMillisecond);
+    for (const auto& [address, memory] : machine.host.allocations)
+      if (memory.bytes.size() == kRecords * kRecordSize) records = memory;
+  }
   host::NeuralMachine machine;
-  constexpr u32 kTrace = 48, kRecordSize = 144;
-  machine.host.arguments[kTrace] = 1;
-  machine.session.boot();
-  machine.session.run_for(soc::kMillisecond);
-  const auto trace = std::ranges::find_if(machine.host.allocations, [](const auto& allocation) {
-    return allocation.second.bytes.size() == 1024 * kRecordSize;
-  });
-  ASSERT_NE(trace, machine.host.allocations.end());
-  const host::Buffer& records = trace->second;
+  host::Buffer records;
+};
+
+TEST_F(NeuralTrace, CanBeWrittenToTheHostsMemory) {
+  ASSERT_FALSE(records.bytes.empty());
   EXPECT_EQ(records.at<u32>(0), 0x8000'0001u);
   EXPECT_STREQ(&records.at<char>(16), "QTX Trace Buffer starts:\n");
   EXPECT_EQ(records.at<u32>(kRecordSize), 0x8000'0002u);
   machine.host.send_command(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, 0x1603, 20});
   EXPECT_STREQ(&records.at<char>(2 * kRecordSize + 16), "QTX_PROPERTY_VUXDAEMON_KTRACE_FLUSH_TIME 20");
+}
+
+TEST_F(NeuralTrace, ContainsPhysicalAddressesOfRegisters) {
+  constexpr u64 kPowerManager = 0x2'3B70'0000;
+  host::NeuralDebugger debugger(machine.session, machine.host);
+  // The texts are off at first, and only a debugger can switch them on: with a bit in the object's debug level.
+  for (const char* name : {"Vx9TunableMgr", "PowerControl_Y59"}) {
+    const u64 object = debugger.find(name)->handle;
+    machine.session.memory.at(object + sizeof(u64), sizeof(u32)).at<u32>() |= 1 << 30;
+  }
+  machine.host.send_command(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{kPowerManager});
+  machine.host.send_command(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, kEnginePower, 1});
+  machine.chip.core.schedule_after(soc::kSecond, [this] { machine.wake(); });
+  machine.host.send_command(CVRB_CMD_SUSPEND);
+  std::set<std::string> texts;
+  for (u32 i = 0; i < kRecords; ++i) texts.insert(&records.at<char>(i * kRecordSize + 16));
+  for (const char* text :
+       {"PowerControlSet: Base 0x23b700000 index 0 : 0x3ff using 0 ms", "[18] addr:value=(0x229c14008:0x10)",
+        "[0] addr=(0x229051c20) value=(0, 0x4000000000000, 0x4000000000000)"})
+    EXPECT_TRUE(texts.contains(text)) << text;
 }
 }  // namespace

@@ -87,7 +87,8 @@ bool CPowerControlServiceQtxY59::PowerControl(ePowerDomainId domain, bool on) {
   is_on_[domain] = on;
   const u32 switches = on ? ++switches_on_ : ++switches_off_;
   NEURAL_TRACE(*this, "PowerControlSet: Base %p index %d : 0x%x using %d ms",
-               reinterpret_cast<void*>(manager_.base), domain, read<DomainRegister>(manager_, place).word,
+               reinterpret_cast<void*>(physical_address(manager_.base)), domain,
+               read<DomainRegister>(manager_, place).word,
                ClockToMicroSecondConvert(static_cast<u32>(IspTimeCodeGet() - start)) / 1000);
   NEURAL_TRACE(*this,
                on ? "PowerControlSet: Domain: %d On %d times, Used %d"

@@ -63,7 +63,7 @@ void TunableManager::LoadTunables(const sTunableTable& table, bool reset) {
     }
     const u64 address = registers.base + entry.offset;
     loaded_[size_] = {address, read_register32(address)};
-    NEURAL_TRACE(*this, "[%d] addr:value=(%#lx:%#x)", size_, address, loaded_[size_].value);
+    NEURAL_TRACE(*this, "[%d] addr:value=(%#lx:%#x)", size_, physical_address(address), loaded_[size_].value);
     ++size_;
   }
 }
@@ -78,7 +78,7 @@ void TunableManager::ReloadTunables() {
   for (const SavedValue& loaded : std::span(loaded_.get(), size_)) {
     write_register32(loaded.address, loaded.value);
     NEURAL_TRACE(*this, "[%d] addr:value=(%#lx:%#x)", static_cast<u32>(&loaded - loaded_.get()),
-                 loaded.address, loaded.value);
+                 physical_address(loaded.address), loaded.value);
   }
   NEURAL_TRACE(*this, "-------------------------------------");
 }
@@ -106,9 +106,10 @@ void Y59TunableManager::writeCjqBorrel() {
   for (u32 i = 0; i < entries.size(); i += 2) {
     const auto &low = entries[i], &high = entries[i + 1];
     const u64 mask = u64{high.mask} << 32 | low.mask, value = u64{high.value} << 32 | low.value;
-    const u64 address = registers.base + low.offset, written = value | (read_register64(address) & ~mask);
+    const u64 address = registers.base + low.offset;
+    const u64 old = read_register64(address), written = value | (old & ~mask);
     write_register64(address, written);
-    NEURAL_TRACE(*this, "[%d] addr=(%#lx) value=(%#llx, %#llx, %#llx)", i / 2, address, 0ull + mask,
-                 0ull + value, 0ull + written);
+    NEURAL_TRACE(*this, "[%d] addr=(%#lx) value=(%#llx, %#llx, %#llx)", i / 2, physical_address(address),
+                 0ull + old, 0ull + written, 0ull + read_register64(address));
   }
 }
