@@ -8,7 +8,7 @@
 
 class SwitchedNode : public AudioNode {
  public:
-  // Sets no sample format, because most of these nodes process no samples.
+  // Clears the sample formats, because most of these nodes process no samples.
   constexpr explicit SwitchedNode(AudioState state) : state_(state) { set_format({0, 0, 0, 0}); }
 
  protected:

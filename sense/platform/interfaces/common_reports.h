@@ -18,8 +18,8 @@ struct PerformanceProbeSetting {
   u8 on, probe;
 };
 IoStatus enable_performance_probe(const PerformanceProbeSetting& setting);
-// For the service device, whose answer to this request is as long as the request. The answers of all other devices are
-// short, as kCommonRequests defines it.
+// Switches a performance probe through the service device, whose answer is as long as the request. All other devices
+// use kCommonRequests and answer with only the report's number.
 constexpr HidRequest kProbeRequestWithLongAnswer{
     0xD8, {}, writes<enable_performance_probe>(), nullptr, kRequestLengthForSet};
 
