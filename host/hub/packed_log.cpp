@@ -14,6 +14,7 @@ constexpr std::string_view kFloatConversions = "feg";
 
 struct LogArgument {
   LogItem kind;
+  u8 size;
   u64 number;
   std::string text;
 };
@@ -28,8 +29,8 @@ std::vector<LogArgument> read_arguments(std::span<const std::byte> bytes) {
   std::vector<StringLocation> places;
   for (LogArgument& argument : arguments) {
     argument.kind = reader.read<LogItem>();
-    const u8 size = reader.read<u8>();
-    const auto value = reader.read_bytes(size);
+    argument.size = reader.read<u8>();
+    const auto value = reader.read_bytes(argument.size);
     if (argument.kind == kLogString)
       places.push_back(Reader(value).read<StringLocation>());
     else if (argument.kind == kLogBytes)
@@ -67,7 +68,7 @@ std::string format_argument(std::string directive, const LogArgument& argument) 
     directive += (has_fraction ? "" : "l") + std::string{conversion};
   const std::string format = directive;
   char text[64];
-  const u64 value = is_signed && argument.number >> 32 == 0
+  const u64 value = is_signed && argument.size == sizeof(s32)
                         ? static_cast<u64>(static_cast<s32>(argument.number))
                         : argument.number;
 #pragma GCC diagnostic push

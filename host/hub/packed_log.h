@@ -40,6 +40,6 @@ class PackedLog {
 };
 
 // Formats a log record. `arguments` is the record without its first field, the offset of the format string.
-std::string expand_record(const std::string& format, std::span<const std::byte> arguments);
+std::string format_record(const std::string& format, std::span<const std::byte> arguments);
 
 }  // namespace host
