@@ -15,8 +15,9 @@ class I2CController {
 
   void start(bool stops_after_timeout);  // true: a time-out stops the image, for diagnosis
 
-  // Executes transfers and returns when they have ended. `commands` are words as in common/two_wire_word.h: complete
-  // transfers, which together read as many bytes as `result` has. Waiting transfers in lower slots are executed first.
+  // Executes a transfer and returns when it has ended. `commands` are words as in common/two_wire_word.h. They are a
+  // single transfer with one stop condition, at its end, and read as many bytes as `result` has. Waiting transfers in
+  // lower slots are executed first.
   IoStatus submit(std::span<const u32> commands, std::span<std::byte> result, u32 slot = kAnyFreeSlot);
 
  private:
