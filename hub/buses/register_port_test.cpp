@@ -91,9 +91,10 @@ TEST_F(I2CPort, ReportsAMissingChipAndContinuesAfterwards) {
   EXPECT_EQ(controller.events, 1u);
 
   chip.answers = true;
-  chip.registers[0] = 0x1234;
-  EXPECT_EQ(HMX_register_read(port, 0, writable_bytes_of(value)), IoStatus::ok);
-  EXPECT_EQ(value, 0x1234);
+  chip.registers = {{0, 0x1234}, {3, 0x5678}};
+  std::array<u16, 4> values{};
+  EXPECT_EQ(HMX_register_read(port, 0, writable_bytes_of(values)), IoStatus::ok);
+  EXPECT_EQ(values, (std::array<u16, 4>{0x1234, 0, 0, 0x5678}));
 }
 
 // A chip that adds a value to its FIFO every two milliseconds. The FIFO is read when it contains four values.

@@ -255,6 +255,9 @@ KSQ_status SequencerController::transfer(HMXBusChannel& channel, HMXSequence seq
   if (status == KSQ_ST_TIMED_OUT && resets_after_timeout_)
     ignore(_ksq_dev_control(&sequencer_, KSQ_DEV_RESET, 1));
   if (KSQ_ST_IS_ERROR(status)) {
+    // The interrupt for the result is still enabled. It can also occur while the next transfer changes the result ring,
+    // and would end that transfer before its result is there.
+    assert_ok(_ksq_scm_disarm_interrupts(&sequencer_, channel.channel));
     state.recordError(status, sequence);
     std::ranges::fill(result, std::byte{});
   } else {
