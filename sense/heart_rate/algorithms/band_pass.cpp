@@ -114,14 +114,16 @@ void process_samples(const AlgorithmInput& input) {
     sample.motion[1] = motion.y;
     sample.motion[2] = motion.z;
   }
-  if (is_flagged && kBandPassLights.doubtful_is_missing) bins.add_missing_sample();
   if (!has_last) last_sample = sample;
   has_last = true;
   for (u32 i = 0; i < missing; ++i) {
     bins.add_missing_sample();
     add(last_sample, input.head.time);
   }
-  if (!is_flagged) last_sample = sample;
+  if (!is_flagged)
+    last_sample = sample;
+  else if (kBandPassLights.doubtful_is_missing)
+    bins.add_missing_sample();
   add(last_sample, input.head.time);
 }
 

@@ -178,6 +178,25 @@ TEST_F(SecondGenerationHeartRate, ReportsClippedAndMissingSamplesOncePerSecond) 
   heart_rate_diagnostics[kInvalidSampleCountRecords] = 0;
 }
 
+// Here, the second ends between two received frames: after four of ten lost frames. The frame that follows has an
+// unusable sample, which belongs to the next second.
+TEST_F(SecondGenerationHeartRate, BandPassStreamCountsUnusableSamplesInTheirOwnSecond) {
+  constexpr u16 kRate = 64, kLost = 10, kLostInFirstSecond = 4;
+  constexpr std::size_t kMissing = 9;
+  heart_rate_diagnostics[kInvalidSampleCountRecords] = 1;
+  SimulatedWrist wrist(kRate);
+  start(band_pass, wrist);
+  wrist.run(band_pass, float{kRate - kLostInFirstSecond} / kRate);
+  wrist.head.number += kLost;
+  for (OpticalSample& sample : wrist.samples) sample.flags = kSampleUnreliable;
+  wrist.run(band_pass, 1.f / kRate);
+  ASSERT_FALSE(reports.empty());
+  EXPECT_EQ(reports[0].at(0), kInvalidSampleCountsRecord);
+  EXPECT_EQ(field<u16>(reports[0], kMissing), kLostInFirstSecond);
+  EXPECT_EQ(band_pass.stop(), 0u);
+  heart_rate_diagnostics[kInvalidSampleCountRecords] = 0;
+}
+
 // The test's frames contain samples with the codes 0 to 39 in this order, so a sample's place in the frame is its code.
 TEST_F(SecondGenerationHeartRate, DiagnosticReportsListTheSamplesUsedByEachAlgorithm) {
   constexpr std::size_t kCount = 2, kPlaces = 3, kSampleSize = 11;
