@@ -4,6 +4,7 @@
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/link/power.h"
+#include "display/pipeline/panel/accuracy_memory.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/power/power_gates.h"
 #include "display/registry/config.h"
@@ -19,6 +20,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
 
   bool start(ZLKService* provider) override {
     register_power_manager_callback();
+    register_management_controller_callback();
     is_started_ = UnifiedPipeline::instance().init_ignix();
     if (is_started_) {
       PYXIgnixInterface::start();

@@ -4,14 +4,17 @@
 #include "kit/services/watched_service.h"
 #include "kit/system/smc.h"
 
+namespace {
+constinit WatchedService<ZLKSMCService> management_controller;
+}
+
+void register_management_controller_callback() {
+  log_error("GXV: addNotification( SMCService, Publish )\n");
+  management_controller.watch([] { log_error("GXV: SMCService published\n"); });
+}
+
 IoStatus save_colour_accuracy_record(const GXV::ColourAccuracyRecord& memory) {
-  static constinit WatchedService<ZLKSMCService> controller;
-  static constinit bool is_watched = false;
-  if (!__atomic_exchange_n(&is_watched, true, __ATOMIC_ACQ_REL)) {
-    log_error("GXV: addNotification( SMCService, Publish )\n");
-    controller.watch([] { log_error("GXV: SMCService published\n"); });
-  }
-  const auto found = controller.get();
+  const auto found = management_controller.get();
   if (!found) {
     log_error("GXV: SMC Service not matched - cannot enable gpio from PYX!\n");
     return IoStatus::not_ready;
