@@ -13,7 +13,7 @@ constexpr u32 kLongReadAttempts = 5, kShortReadAttempts = kHardwareTimeout / kAt
 
 IoStatus PanelLink::sendShortCommand(u8 type, u8 first, u8 second) {
   const Transaction transaction(*this);
-  return workloop_->runAction([&] { return send_short_packet(type, first, second); });
+  return report("ShortCommand", workloop_->runAction([&] { return send_short_packet(type, first, second); }));
 }
 IoStatus PanelLink::sendLongCommand(u8 type, std::span<const u8> data) {
   const Transaction transaction(*this);
@@ -32,7 +32,7 @@ void PanelLink::write_packet_word(u32 offset, u32 value) {
 IoStatus PanelLink::send_short_packet(u8 type, u8 first, u8 second) {
   if (!is_up_) {
     AV_LOG_FOR(AVClass::controller, kAvError, "send_short", "Sending command while MIPI is off");
-    return report("ShortCommand", IoStatus::not_running);
+    return IoStatus::not_running;
   }
   const LinkUserGuard use(*this);
   if (uses_queue_) check_queue_state(true);
