@@ -76,6 +76,12 @@ TEST_F(Loading, LinksTheDescriptorsOfEachOperation) {
 
   set_property(4257, 1);  // from now on, the statistics have room for the events of every task
   EXPECT_EQ(statistics_size(load(program)), 52 + 20 * 4 * 6);
+
+  // A wrong link is also logged if the same descriptor has another fault, for which the program is refused.
+  file.header(0).identity.task = 7;
+  host.texts.clear();
+  EXPECT_EQ(load(place(file)), kNoId);
+  EXPECT_TRUE(has_logged("TD Next Pointer is not consistent with TD Prop 0x0 0x20")) << host.texts;
 }
 
 TEST_F(Loading, LogsAllSectionsOnRequest) {

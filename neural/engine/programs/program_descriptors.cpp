@@ -118,10 +118,10 @@ bool check_task_number(const auto& task) {
 
 bool CQtxProgram::updateTdPropOneOperation(const Operation& operation, bool checkTaskIds) {
   return for_each_task(operation, [&](Task task) {
+    repair_descriptor_link(task);
     if (checkTaskIds && !check_task_number(task)) return false;
     if (task.header.engine.cores != task.core_mask)
       return REFUSED("outTd.r.Hdr6.f.ENE == ( (1<< (1<<(pOutQtx->ab.Common.r.Cfg.f.ActiveNE))) - 1)");
-    repair_descriptor_link(task);
     task.header.identity.network = 1;
     task.header.identity.follows = !task.is_first();
     const bool is_end = task.is_first() || task.is_last();
