@@ -21,6 +21,8 @@ TEST(AVLink, CalculatesRatesFromTheClockAndViceVersa) {
   EXPECT_EQ(link.timing.axes[1].rate, 60 * kHertz);
   link.timing.pixel_clock = 0;
   EXPECT_EQ(PYXAV::pixelRate(link.timing), 148'500'000u);
+  link.timing.axes = {TimingAxis{.total = 9000}, TimingAxis{.total = 4400, .rate = 120 * kHertz}};
+  EXPECT_EQ(PYXAV::pixelRate(link.timing), ~0u) << "the clock of 4752 MHz needs more than 32 bits";
 
   link = full_hd();
   link.timing.flags = TimingRecord::kInterlaced;

@@ -1,5 +1,7 @@
 #include "display/av/link/rates.h"
 
+#include <algorithm>
+
 #include "display/av/link/colours.h"
 
 void PYXAV::computeTimingRates(TimingRecord& timing) {
@@ -23,7 +25,8 @@ u32 PYXAV::pixelRate(const TimingRecord& timing) {
   const auto& [horizontal, vertical] = timing.axes;
   u64 clock = (u64{vertical.total} * horizontal.total * vertical.rate) >> 16;
   clock /= u64{horizontal.pixel_repetition} + 1;
-  return static_cast<u32>(timing.is_interlaced() ? clock / 2 : clock);
+  if (timing.is_interlaced()) clock /= 2;
+  return static_cast<u32>(std::min<u64>(clock, ~0u));
 }
 
 u64 PYXAV::linkCharacterRate(const VideoLinkData& link) {

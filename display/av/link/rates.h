@@ -9,6 +9,7 @@ void computeTimingRates(TimingRecord& timing);
 void completeTimingTotals(TimingRecord& timing);  // calculates the totals and the rates
 
 // Returns the timing's pixel clock in Hz. If `timing.pixel_clock` is 0, the clock is calculated from the frame rate.
+// Calculated clocks that do not fit into 32 bits become the highest number, so that they exceed every display's limits.
 u32 pixelRate(const TimingRecord& timing);
 u64 linkCharacterRate(const VideoLinkData& link);
 
