@@ -280,6 +280,10 @@ bool LinkConversation::handle_start(LinkWord) {
 }
 
 bool LinkConversation::handle_started(LinkWord) {
+  // Unless both sides control the link, this word is only valid as the answer to kLinkStart.
+  if (config.activation != LinkActivation::controlled_by_both_sides &&
+      state_ != waiting_for_start_confirmation)
+    return false;
   state_ = started;
   set_activity(LinkActivity::running);
   if (!is_start_requested_) request_stop(kLinkStop);  // stop() was called in the meantime
@@ -333,6 +337,7 @@ bool LinkConversation::handle_ring_full(LinkWord word) {
 }
 
 bool LinkConversation::handle_space_available(LinkWord) {
+  if (config.activation != LinkActivation::controlled_by_both_sides) return false;
   on_space_available();
   return true;
 }

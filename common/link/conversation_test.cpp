@@ -316,6 +316,17 @@ TEST(Conversation, RejectsWordsThatAreInvalidInItsState) {
   }
 }
 
+// The client of such a link requests the start, and never confirms one.
+TEST(Conversation, ClientCannotStartTheOwnerByConfirmingAStart) {
+  Pair pair(send_ready, controlled_by_client, false);
+  pair.begin();
+  EXPECT_FALSE(pair.client.stop());
+  pair.exchange_words();
+  for (const LinkCommand command : {kLinkStarted, kLinkSpaceAvailable})
+    EXPECT_FALSE(pair.owner.receive(link_word(command))) << std::hex << command;
+  EXPECT_EQ(pair.owner.activity(), LinkActivity::stopped);
+}
+
 TEST(Conversation, ClientRefusesRingsOutsideTheMemory) {
   std::vector<std::byte> memory(4096);
   Side client({send_go_message, always_on}, memory);
