@@ -57,12 +57,16 @@ class DetentChain final : public AudioChain {
   // Plays a request that was set as a property. Such a request can come from outside the image, so its callback is
   // removed: the address cannot be trusted.
   static IoStatus set_play_request(AudioNodeBase& node, Bytes data) {
+    DetentChain& chain = static_cast<DetentChain&>(node);
     ClientPlayHapticRequest request{};
-    if (!read_play_request(data, request))
+    if (!read_play_request(data, request)) {
+      const IoStatus status = chain.check_ready_to_play();
+      if (status != IoStatus::ok) return status;
       return log_node_failure(FailureKind::condition, "!(sizeof(mPlayHapticRequestBuf) < inPropertyDataSize)",
                               IoStatus::bad_argument);
+    }
     request.completion = nullptr;
-    return static_cast<DetentChain&>(node).play(request);
+    return chain.play(request);
   }
 
   // Applies the power requests. They do not end the current playback, unless they switch the power off.
@@ -74,7 +78,7 @@ class DetentChain final : public AudioChain {
     return state() == wanted ? IoStatus::ok : request_state(wanted);
   }
 
-  IoStatus begin(const ClientPlayHapticRequest& request) {
+  IoStatus check_ready_to_play() const {
     if (is_changing_state())
       return log_node_failure(FailureKind::condition,
                               "mPropertyTable[ClientManagerProperties::kState].value == "
@@ -84,11 +88,16 @@ class DetentChain final : public AudioChain {
       return log_node_failure(FailureKind::condition,
                               "kStatePowered == mPropertyTable[ClientManagerProperties::kState].value",
                               IoStatus::not_ready);
-    IoStatus status =
-        log_node_failure(FailureKind::call,
-                         "assetNode->setProperty(VelkoBEVAudioAssetManagerProperties::kPlayRequest, "
-                         "mCurrentPlayHapticRequest, sizeof(mPlayHapticRequestBuf))",
-                         audio_node(bhap)->setProperty(kPrepareToPlayProperty, bytes_of(request)));
+    return IoStatus::ok;
+  }
+
+  IoStatus begin(const ClientPlayHapticRequest& request) {
+    IoStatus status = check_ready_to_play();
+    if (status != IoStatus::ok) return status;
+    status = log_node_failure(FailureKind::call,
+                              "assetNode->setProperty(VelkoBEVAudioAssetManagerProperties::kPlayRequest, "
+                              "mCurrentPlayHapticRequest, sizeof(mPlayHapticRequestBuf))",
+                              audio_node(bhap)->setProperty(kPrepareToPlayProperty, bytes_of(request)));
     if (status == IoStatus::ok)
       status = log_node_failure(FailureKind::call, "_performStateChange(kStateRunning, fPending)",
                                 request_state(AudioState::running));

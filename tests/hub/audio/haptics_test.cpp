@@ -55,8 +55,9 @@ TEST_F(Haptics, RejectsRequestsWhoseSizeDoesNotMatchTheirEntries) {
   constexpr u64 kWithOne = 60;
   ClientPlayHapticRequest request{.chain = 'aohp', .count = 1};
   request.entries[0] = {.amplifier = 16, .asset = 0, .gain = 1 << 16};
-  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   host::HubService& service = machine.driver.service("bev-audio");
+  EXPECT_EQ(service.command(38, bytes_of(request).first(kWithOne - 1)).status, IoStatus::not_ready);
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   EXPECT_EQ(service.command(38, bytes_of(request).first(kWithOne - 1)).status, IoStatus::bad_argument);
   ASSERT_EQ(service.command(38, bytes_of(request).first(kWithOne)).status, IoStatus::ok);
   machine.session.run_for(soc::kSecond);
