@@ -10,7 +10,6 @@
 #include "sense/platform/devices.h"
 #include "sense/platform/service_device/peer_text.h"
 #include "sense/platform/startup.h"
-#include "sense/platform/timebase.h"
 
 namespace {
 constexpr s64 kAnswerTimeoutMicroseconds = 150'000;
@@ -18,7 +17,6 @@ constexpr s64 kAnswerTimeoutMicroseconds = 150'000;
 struct {
   bool is_ready, has_version, is_switching_off;
   _ksq_semaphore ready, answer;
-  u64 longest_start;  // in microseconds
 } control;
 
 struct {
@@ -53,12 +51,10 @@ void wait_for(_ksq_semaphore& event) {
 }
 
 void switch_on_coprocessor() {
-  const u64 start = microseconds_now();
   power_coprocessor(true);
   coprocessor_outbox.wake();
   coprocessor_inbox.start_remote_processor();
   while (!control.is_ready) wait_for(control.ready);
-  control.longest_start = std::max(control.longest_start, microseconds_now() - start);
   if (!control.has_version) iop_smd_write_vec(kCoprocessorControl, nullptr, 0, kVersionText);
 }
 
