@@ -267,18 +267,21 @@ TEST_F(Haptics, LoadedWaveformsAreStoredInTheAmplifier) {
 TEST_F(Haptics, HostCanReadTheAmplifiersRegisters) {
   struct [[gnu::packed]] {
     RegisterAccess access{.node = 'l92a', .address_size = 4};
-    u32 address = 0, size = 8;
+    u32 address = 0, size = 8, data = 0;
   } request;
-  const auto read = [&] { return audio.command(NodeCommand::access_register, {}, bytes_of(request)); };
-  const host::HubAnswer answer = read();
+  const auto send = [&] { return audio.command(NodeCommand::access_register, {}, bytes_of(request)); };
+  const host::HubAnswer answer = send();
   EXPECT_EQ(answer.status, IoStatus::ok);
   EXPECT_EQ(Reader(answer.data).read<u64>(), 0x0035'A920u);
   request.size = 3;
-  EXPECT_EQ(read().status, IoStatus::bad_argument) << "shorter than a register";
+  for (const u8 is_write : {0, 1}) {
+    request.access.is_write = is_write;
+    EXPECT_EQ(send().status, IoStatus::bad_argument) << "shorter than a register";
+  }
   request.access.address_size = 3;
-  EXPECT_EQ(read().status, IoStatus::unsupported);
+  EXPECT_EQ(send().status, IoStatus::unsupported);
   request.access = {.node = 'in0 ', .address_size = 4};
-  EXPECT_EQ(read().status, IoStatus::unsupported);
+  EXPECT_EQ(send().status, IoStatus::unsupported);
 }
 
 // The haptics need the audio processor. If its firmware is invalid or cannot run, they cannot be switched on, and
