@@ -239,6 +239,7 @@ TEST(Brightness, UsesThePanelsFactoryCalibration) {
   EXPECT_EQ(expert.command(kSetPropertyObject, to_display_bytes(limit)).status, IoStatus::ok);
   display.session.run_for(soc::kSecond / 10);
   EXPECT_EQ(display.panel.brightness(), 218u);
+  EXPECT_FALSE(display.session.syslog.has_line("backlight-calibration-parameters load failed!"));
 
   const std::string_view of_another_version("\0\0\0\2\3\x53\0\0aaaabbbbcccc", 20);
   EXPECT_EQ(expert.set("display-backlight-compensation", to_display_bytes(of_another_version)), IoStatus::ok);
