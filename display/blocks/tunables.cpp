@@ -39,8 +39,8 @@ constexpr Tunable make_panel_tunable(u32 offset, PanelRegisterValue value, u8 un
   return {.offset = offset, .panel_value = value, .unused_by = unused_by};
 }
 
-// Registers whose values only the boot loader knows are missing here. Their blocks read them at the start and write them
-// again after each power-on.
+// Registers whose values come from the boot loader are missing here. Their blocks read these values at the start, and
+// write them again whenever the pipe has lost its power.
 constexpr Tunable kTunables[] = {
     // General registers of the pipe
     {0x40000},
