@@ -62,10 +62,12 @@ void Core::at(Time when, std::function<void()> event) { events_.emplace(when, st
 void Core::start(u64 entry, u64 argument) {
   monitor_.entry = entry;
   monitor_.argument = argument;
+  restart(false);
+}
+
+void Core::restart(bool keeps_cache) {
   monitor_.restart = 1;
-  // A core that was power-gated while it waited has lost its registers, but its cache keeps the lines. At any other
-  // start, the cache is empty.
-  if (cache_) cache_->reset(state_ == State::power_gated);
+  if (cache_) cache_->reset(keeps_cache);
   timer_ = GenericTimer(monitor_.counter_frequency);  // its registers are lost, too
   for (const int setting : {0, 1, 2}) system_register(0, 15, 0, setting) = 0;
   state_ = State::running;
@@ -114,7 +116,8 @@ Time Core::next_event_time(Time end) const {
 }
 
 void Core::run_firmware(Time until) {
-  if (state_ == State::power_gated) start(monitor_.entry, monitor_.argument);
+  // A core that was power-gated while it waited has lost its registers, but its cache keeps the lines.
+  if (state_ == State::power_gated) restart(true);
   if (!has_run_) emulator_->discard_stale_translations();
   has_run_ = true;
   state_ = State::running;

@@ -75,7 +75,8 @@ class Core {
   }
   u64& system_register(u32 op1, u32 crn, u32 crm, u32 op2);
 
-  void start(u64 entry, u64 argument = 0);  // for the first start, or after a power-down
+  // Starts the core like a reset by the host: its cache is empty.
+  void start(u64 entry, u64 argument = 0);
   bool is_off() const { return state_ == State::off; }
 
   // Runs until the given time, or until `done` returns true. `done` is called after every event and register access.
@@ -114,6 +115,7 @@ class Core {
  private:
   [[noreturn]] void throw_failure(const std::string& reason);
   [[noreturn]] void report_fault();
+  void restart(bool keeps_cache);  // at the entry point, without the registers' previous content
   void run_events();
   void run_firmware(Time until);
   void run_emulator();
