@@ -342,8 +342,8 @@ TEST_F(NeuralTrace, ContainsPhysicalAddressesOfRegisters) {
   host::NeuralDebugger debugger(machine.session, machine.host);
   // The texts are off at first, and only a debugger can switch them on: with a bit in the object's debug level.
   for (const char* name : {"Vx9TunableMgr", "PowerControl_Y59"}) {
-    const u64 object = debugger.find(name)->handle;
-    machine.session.memory.at(object + sizeof(u64), sizeof(u32)).at<u32>() |= 1 << 30;
+    const u64 level = debugger.find(name)->handle + sizeof(u64);
+    reinterpret_cast<u32&>(machine.chip.core.memory_seen_by_core(level, sizeof(u32)).front()) |= 1 << 30;
   }
   machine.host.send_command(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{kPowerManager});
   machine.host.send_command(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, kEnginePower, 1});
