@@ -39,7 +39,11 @@ class OutputNode final : public SwitchedNode {
     return first_failure(output_shim_channel.init(), audio_shim.init());
   }
 
-  u32 outputFramesAvailable() override { return output_shim_channel.getBytesAvailable() / kFrameSize; }
+  // While the node is not running, it discards all frames at once. It then reports no space, because the sender would
+  // otherwise send all frames of a playback without a pause.
+  u32 outputFramesAvailable() override {
+    return state() == AudioState::running ? output_shim_channel.getBytesAvailable() / kFrameSize : 0;
+  }
 
  private:
   static constexpr u32 kSampleRate = 48'000, kChannelCount = 2, kFrameSize = 4;

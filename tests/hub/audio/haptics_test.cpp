@@ -382,6 +382,21 @@ TEST_F(Haptics, AStalledOutputIsAborted) {
   EXPECT_NEAR(static_cast<double>(taps[1].end - taps[1].start) / soc::kMillisecond, 13.3, 1);
 }
 
+// The output is switched off during a long playback, while the host keeps the node 'grdy' running. The microphone needs
+// the same hardware, which therefore stays on.
+TEST_F(Haptics, APlaybackIsAbortedIfItsOutputIsSwitchedOff) {
+  constexpr u32 kRunning = 112, kTimeouts = 300;
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  ClientPlayHapticRequest request{.chain = 'aohp', .duration = 10 * 48'000, .count = 1};
+  request.entries[0] = {.amplifier = channelKey(1), .asset = 0, .gain = 1 << 16};
+  ASSERT_EQ(haptics.play(request), IoStatus::ok);
+  ASSERT_EQ(audio.power('dos0', 'runn'), IoStatus::ok);
+  ASSERT_EQ(audio.set('grdy', kRunning, 1), IoStatus::ok);
+  ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(number('grdy', kTimeouts), 1u);
+}
+
 TEST_F(Haptics, TheAmplifiersFaultsAreHandledAndRecorded) {
   constexpr u32 kOvervoltage = 1 << 16, kBoostFailed = 1 << 21, kDump = 210;
   amplifier.raise(kOvervoltage | kBoostFailed);
