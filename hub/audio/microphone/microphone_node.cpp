@@ -69,7 +69,8 @@ class MicrophoneNode final : public AudioNode {
   }
   ClockSettings required_clock() const {
     if (is_fast_clock_requested()) return fast_clock_;
-    if (state_requested_by_listeners() < AudioState::pre_warm1 || usual_clock_.source == 'off ') return {};
+    const bool is_off = usual_clock_.source == 'off ' || !usual_clock_.frequency;
+    if (state_requested_by_listeners() < AudioState::pre_warm1 || is_off) return {};
     return {is_host_awake_ ? u32{'xi0 '} : usual_clock_.source, usual_clock_.frequency};
   }
 

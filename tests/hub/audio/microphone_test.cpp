@@ -72,6 +72,13 @@ TEST_F(Microphone, NewClockSettingsTakeEffectWhenTheClockStartsAgain) {
   EXPECT_EQ(microphone.clock_frequency(), kNewFast);
 }
 
+TEST_F(Microphone, CannotRecordIfItsClockHasNoFrequency) {
+  const std::array<u32, 3> without_frequency{0, 'plla', 0};
+  ASSERT_EQ(audio.set('pdm0', kMicrophoneSettings, without_frequency), IoStatus::ok);
+  EXPECT_EQ(audio.power('lgai', 'runn'), IoStatus::not_permitted);
+  machine.session.run_for(100 * soc::kMillisecond);
+}
+
 TEST_F(Microphone, DiscardsSamplesUntilItHasSettled) {
   constexpr u32 kTurnOnTime = 50;  // in ms
   microphone.samples = [sample = s16{0}]() mutable { return ++sample; };
