@@ -1,5 +1,6 @@
 #include "soc/display/picture_statistics.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace soc {
@@ -45,8 +46,8 @@ void PictureStatistics::count_colours(const Image<u32>& picture) {
   }
 }
 
-// Measures the light in the windows that the firmware has set. The sum for each window includes the sums of all
-// previous windows. Channel 0 is the total light, weighted by colour.
+// Measures the light in the windows that the firmware has set. Windows may extend beyond the picture. The sum for each
+// window includes the sums of all previous windows. Channel 0 is the total light, weighted by colour.
 void PictureStatistics::measure_light(const Image<u32>& picture) {
   const auto pair = [&](u64 offset) {
     const u64 word = registers_.get(offset);
@@ -58,8 +59,10 @@ void PictureStatistics::measure_light(const Image<u32>& picture) {
       const auto [left, top] = pair(kWindowStartRegisters + 4 * window);
       const auto [width, height] = pair(kWindowSizeRegisters + 4 * window);
       std::array<u64, 3> light{};
-      for (u32 y = top; y < top + height; ++y)
-        for (u32 x = left; x < left + width; ++x)
+      const u32 right = std::min(left + width, picture.width),
+                bottom = std::min(top + height, picture.height);
+      for (u32 y = top; y < bottom; ++y)
+        for (u32 x = left; x < right; ++x)
           for (u32 i = 0; i < 3; ++i) light[i] += kLinearLightTable[channel(picture.at(x, y), i)];
       for (u32 i = 0; i < 3; ++i) {
         sums[0] += light[i] * registers_.get(kCoefficientRegisters + 4 * i) / 256;

@@ -266,9 +266,10 @@ TEST_F(PipeBlocks, MeasureThePicturesBrightnessInAreasThatTheHostDefines) {
   constexpr u32 kRecord = 24, kWhite = 4095;
   boot();
   const auto record = std::make_unique<GXVALSSConfig>();
-  *record = {.version = 1, .window_count = 2, .channel_count = 4};
+  *record = {.version = 1, .window_count = 3, .channel_count = 4};
   record->windows[0] = {10, 20, 30, 10, 1};
   record->windows[1] = {200, 300, 5, 4, 1};
+  record->windows[2] = {390, 480, 100, 100, 1};  // contains only 6 columns and 4 rows of the picture
   std::ranges::fill(record->coefficients, 64);
   EXPECT_EQ(driver.set_record(kRecord, *record), CallStatus());
   set(RuntimeProperty::enableAmbientLightSensorStatistics, true);
@@ -277,6 +278,7 @@ TEST_F(PipeBlocks, MeasureThePicturesBrightnessInAreasThatTheHostDefines) {
   EXPECT_EQ(driver.get_record(kRecord, *record), CallStatus());
   for (const u32 channel : {1, 2, 3}) EXPECT_EQ(record->sums[channel][0], 300 * kWhite);
   EXPECT_EQ(record->sums[1][1], 320 * kWhite);
+  EXPECT_EQ(record->sums[1][2], 344 * kWhite);
   EXPECT_NEAR(static_cast<double>(record->sums[0][0]), 300 * kWhite * 0.75, 3);
   record->window_count = 17;
   EXPECT_EQ(driver.set_record(kRecord, *record), CallStatus(GXV_INVALID));
