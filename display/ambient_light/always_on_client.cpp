@@ -75,10 +75,12 @@ void LTQBEVServiceEPClient::handleCommand(ZLKEndpointInterface&, const ZLKComman
   }
   if (!is_brightness_command(command.type)) {
     report_unknown_command(command.type);
+    command.discard();
     return;
   }
   if (!root_) {
     zlk_log(kLogErrors, "Unable to get provider. Ignoring command");
+    command.discard();
     return;
   }
   execute_command(*root_, command, payload);

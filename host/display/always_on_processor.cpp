@@ -68,4 +68,9 @@ void AlwaysOnPeer::send_ambient_light(u16 lux) {
        kAmbientLightReportId);
 }
 
+void AlwaysOnPeer::send_command(u16 type, u32 interface) {
+  constexpr u32 kCommandHeader = 0;
+  send({.category = PacketCategory::command, .type = type, .payload = bytes_of(kCommandHeader)}, interface);
+}
+
 }  // namespace host

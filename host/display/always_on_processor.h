@@ -17,6 +17,7 @@ class AlwaysOnPeer {
   void begin();  // starts or restarts the link
   void publish_service(std::string_view name, u32 interface);
   void send_ambient_light(u16 lux);
+  void send_command(u16 type, u32 interface);  // without data
 
   std::vector<u16> commands;  // types of all commands received from the display
 

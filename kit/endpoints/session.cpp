@@ -337,6 +337,11 @@ void ZLKEndpointInterface::sendResponse(u32 connection, const Packet& packet,
     const IoStatus status = IoStatus::no_space;
     ignore(send({bytes_of(status)}));
   }
+  finish_command();
+}
+
+// If the session has ended and only waited for this command, it is released.
+void ZLKEndpointInterface::finish_command() {
   bool is_last = false;
   {
     const LockGuard lock(lock_);
@@ -355,6 +360,8 @@ ZLKCommand::ZLKCommand(ZLKEndpointInterface& session, const Packet& packet, Ref<
       buffers_(std::move(buffers)),
       connection_(session.endpoint_->connection_count()),
       sequence_(packet.sequence) {}
+
+void ZLKCommand::discard() const { session_->finish_command(); }
 
 // The buffers are returned to the sender before it receives the answer.
 void ZLKCommand::reply(IoStatus status, Bytes data) const {

@@ -35,6 +35,8 @@ class ZLKCommand {
   // the answer is sent completely, even if it is longer than `response_size`. If the ring is full, the answer is sent
   // later.
   void reply(IoStatus status, Bytes data = {}) const;
+  // Must be called if the command is never answered. Otherwise, its session would wait for the answer when it ends.
+  void discard() const;
 
   // Returns whether the sender has provided a buffer for the answer.
   bool has_buffer() const { return buffers_ && buffers_->has_output(); }
@@ -116,6 +118,7 @@ class ZLKEndpointInterface : public ZLKService {
   IoStatus report(const char* what, IoStatus status) const;  // logs a failure
   IoStatus send_report(u16 type, std::initializer_list<Bytes> payload);
   void sendResponse(u32 connection, const Packet& packet, std::initializer_list<Bytes> data);
+  void finish_command();
   bool has_unanswered_commands() const { return statistics_.responses_out != statistics_.commands_in; }
   bool write_debug_state(ZLKSerialize& output) const;
   Ref<ZLKEndpointInterfaceClient> client() const;

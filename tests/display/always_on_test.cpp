@@ -54,6 +54,28 @@ TEST(AlwaysOnProcessor, ReceivesTheHostsBrightnessCurvesAfterEveryRestart) {
   }
 }
 
+// The display does not answer unknown commands.
+TEST(AlwaysOnProcessor, SessionsWithUnknownCommandsEndWhenItRestarts) {
+  constexpr u16 kUnknown = 700;
+  constexpr u32 kInterface = 9;
+  host::DisplayMachine display;
+  host::AlwaysOnPeer peer(display);
+  display.session.boot();
+  display.system.connect();
+  u64 objects = 0;
+  for (int start = 0; start < 3; ++start) {
+    peer.begin();
+    peer.publish_service("alsxtalk", kInterface);
+    display.session.run_for(soc::kMillisecond);
+    peer.send_command(kUnknown, kInterface);
+    display.session.run_for(10 * soc::kMillisecond);
+    const u64 before = std::exchange(objects, display.firmware_object_count());
+    if (start == 2) {
+      EXPECT_EQ(objects, before);
+    }
+  }
+}
+
 // While the host sleeps, the panel refreshes itself and its link is down. When the ambient light changes, the display's
 // coprocessor briefly starts the link to adjust the brightness: 85 nits at 530 lux, 500 nits at 4290 lux.
 TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
