@@ -3,15 +3,18 @@
 #include <utility>
 
 struct LinkConversation::Step {
-  // Whether the command is also valid in other states than `state`. while_open: in all states in which the rings exist.
-  // while_open_if_controlled_by_client: in the same states, but only in links with
-  // LinkActivation::controlled_by_client.
-  enum ValidStates : u8 { single_state, while_open, while_open_if_controlled_by_client };
+  enum Links : u8 {  // a bit for each LinkActivation
+    no_links = 0,
+    controlled_by_both_sides = 1 << static_cast<u8>(LinkActivation::controlled_by_both_sides),
+    controlled_by_client = 1 << static_cast<u8>(LinkActivation::controlled_by_client),
+    all_links = 0xFF,
+  };
 
   LinkCommand command;
   State state;
   bool (LinkConversation::*handle)(LinkWord word);
-  ValidStates valid_states = single_state;
+  Links valid_in = all_links;            // the command is only valid in these links
+  Links valid_while_open_in = no_links;  // in these links, it is valid in all states in which the rings exist
 };
 
 constexpr LinkConversation::Step LinkConversation::kSteps[] = {
@@ -26,17 +29,22 @@ constexpr LinkConversation::Step LinkConversation::kSteps[] = {
     {kLinkHistoryRing, waiting_for_rings, &LinkConversation::handle_ring_description},
     {kLinkSetupComplete, waiting_for_owner, &LinkConversation::handle_setup_complete},
     {kLinkClientReady, waiting_for_client, &LinkConversation::handle_client_ready},
-    {kLinkStart, waiting_for_start, &LinkConversation::handle_start,
-     Step::while_open_if_controlled_by_client},
-    {kLinkStarted, waiting_for_start_confirmation, &LinkConversation::handle_started, Step::while_open},
-    {kLinkStop, started, &LinkConversation::handle_stop, Step::while_open_if_controlled_by_client},
+    {kLinkStart, waiting_for_start, &LinkConversation::handle_start, Step::all_links,
+     Step::controlled_by_client},
+    {kLinkStarted, waiting_for_start_confirmation, &LinkConversation::handle_started, Step::all_links,
+     Step::controlled_by_both_sides},
+    {kLinkStop, started, &LinkConversation::handle_stop, Step::all_links, Step::controlled_by_client},
     {kLinkStopped, waiting_for_stop_confirmation, &LinkConversation::handle_stopped_message},
-    {kLinkQuiesce, started, &LinkConversation::handle_quiesce, Step::while_open_if_controlled_by_client},
+    {kLinkQuiesce, started, &LinkConversation::handle_quiesce, Step::controlled_by_client,
+     Step::controlled_by_client},
     {kLinkQuiesced, waiting_for_stop_confirmation, &LinkConversation::handle_stopped_message},
-    {kLinkShutDown, started, &LinkConversation::handle_shut_down_message},
-    {kLinkShutDownDone, started, &LinkConversation::handle_shut_down_done_message},
-    {kLinkRingFull, started, &LinkConversation::handle_ring_full, Step::while_open},
-    {kLinkSpaceAvailable, started, &LinkConversation::handle_space_available, Step::while_open},
+    {kLinkShutDown, started, &LinkConversation::handle_shut_down_message, Step::controlled_by_both_sides},
+    {kLinkShutDownDone, started, &LinkConversation::handle_shut_down_done_message,
+     Step::controlled_by_both_sides},
+    {kLinkRingFull, started, &LinkConversation::handle_ring_full, Step::controlled_by_both_sides,
+     Step::controlled_by_both_sides},
+    {kLinkSpaceAvailable, started, &LinkConversation::handle_space_available, Step::controlled_by_both_sides,
+     Step::controlled_by_both_sides},
 };
 
 namespace {
@@ -93,11 +101,9 @@ bool LinkConversation::receive(LinkWord word) {
   if (is_opening_word(word)) report_shutdown_and_reset();
   for (const Step& step : kSteps) {
     if (step.command != word.command) continue;
-    const bool is_in_place = step.state == state_ ||
-                             (is_open() && (step.valid_states == Step::while_open ||
-                                            (step.valid_states == Step::while_open_if_controlled_by_client &&
-                                             config.activation == LinkActivation::controlled_by_client)));
-    return is_in_place && (this->*step.handle)(word);
+    const u32 link = 1u << static_cast<u8>(config.activation);
+    const bool is_in_place = step.state == state_ || (is_open() && step.valid_while_open_in & link);
+    return step.valid_in & link && is_in_place && (this->*step.handle)(word);
   }
   return false;
 }
@@ -280,10 +286,6 @@ bool LinkConversation::handle_start(LinkWord) {
 }
 
 bool LinkConversation::handle_started(LinkWord) {
-  // Unless both sides control the link, this word is only valid as the answer to kLinkStart.
-  if (config.activation != LinkActivation::controlled_by_both_sides &&
-      state_ != waiting_for_start_confirmation)
-    return false;
   state_ = started;
   set_activity(LinkActivity::running);
   if (!is_start_requested_) request_stop(kLinkStop);  // stop() was called in the meantime
@@ -296,7 +298,6 @@ bool LinkConversation::handle_stop(LinkWord) {
 }
 
 bool LinkConversation::handle_quiesce(LinkWord) {
-  if (config.activation != LinkActivation::controlled_by_client) return false;
   state_ = waiting_for_start;
   return confirm_activity_change(LinkActivity::quiescing, kLinkQuiesced, LinkActivity::quiesced);
 }
@@ -310,7 +311,6 @@ bool LinkConversation::handle_stopped_message(LinkWord) {
 
 // Records that the other side wrote before its shutdown are still read.
 bool LinkConversation::handle_shut_down_message(LinkWord) {
-  if (config.activation != LinkActivation::controlled_by_both_sides) return false;
   read_ring();
   set_activity(LinkActivity::shutting_down);
   reset_state();
@@ -320,7 +320,6 @@ bool LinkConversation::handle_shut_down_message(LinkWord) {
 }
 
 bool LinkConversation::handle_shut_down_done_message(LinkWord) {
-  if (config.activation != LinkActivation::controlled_by_both_sides) return false;
   read_ring();
   reset_state();
   set_activity(LinkActivity::shut_down);
@@ -328,7 +327,6 @@ bool LinkConversation::handle_shut_down_done_message(LinkWord) {
 }
 
 bool LinkConversation::handle_ring_full(LinkWord word) {
-  if (config.activation != LinkActivation::controlled_by_both_sides) return false;
   read_ring();
   LinkWord answer = link_word(kLinkSpaceAvailable);
   answer.waits = +word.waits;
@@ -337,7 +335,6 @@ bool LinkConversation::handle_ring_full(LinkWord word) {
 }
 
 bool LinkConversation::handle_space_available(LinkWord) {
-  if (config.activation != LinkActivation::controlled_by_both_sides) return false;
   on_space_available();
   return true;
 }
