@@ -48,7 +48,8 @@ void kls_sample_received(const void* payload, u32 length) {
       !std::exchange(const_cast<bool&>(has_overflowed), true))
     kelsund_count_error(kKelsundOverflows);
   static SaturatingCounter max_queued;  // since the image started
-  const u32 queued = KSQ_queue_count(&frames);
+  // If the thread was waiting, it has already received this frame, which counts nevertheless.
+  const u32 queued = std::max(KSQ_queue_count(&frames), 1u);
   kelsund_errors[kKelsundMaxQueuedFrames].raise_to(queued);
   kelsund_statistics[kKelsundMaxQueuedFrames].count += max_queued.raise_to(queued);
 }

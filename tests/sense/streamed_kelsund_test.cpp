@@ -47,7 +47,8 @@ TEST_F(StreamedKelsundTest, StreamsUntilItIsStopped) {
   EXPECT_EQ(set_mode(kStream), IoStatus::ok);
   run();
   EXPECT_GE(sent(kEntries).size(), 4u) << "it can be started again";
-  constexpr u32 kMarkedSamples = 8;
+  constexpr u32 kMaxQueuedFrames = 1, kMarkedSamples = 8;
+  EXPECT_EQ(errors(kMaxQueuedFrames), 1u);
   EXPECT_EQ(errors(kMarkedSamples), 0u);
 }
 
