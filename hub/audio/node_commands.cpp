@@ -11,10 +11,10 @@ namespace {
 IoStatus identify(Reader payload, Writer& out) {
   constexpr u32 kNone = ~0u;
   const u32 which = payload.read<u32>();
-  if (payload.failed()) return IoStatus::bad_argument;
+  if (payload.failed()) return log_node_failure(IoStatus::bad_argument);
   const NodeSet& nodes = kAllAudioNodes;
   const u32 identifier = which < nodes.size() ? audio_node_record(nodes[which]).identifier : kNone;
-  return out.write(identifier) ? IoStatus::ok : IoStatus::bad_argument;
+  return log_node_failure(out.write(identifier) ? IoStatus::ok : IoStatus::bad_argument);
 }
 
 IoStatus attach(AudioNodeBase& node, u32 client) {

@@ -158,7 +158,11 @@ class AudioService final : public HMXService {
 
   // A request begins with the identifier of a chain. Setting the request as this chain's property executes it.
   static IoStatus dispatch_request(u32 property, Bytes request) {
-    if (request.size() < sizeof(ClientPowerRequest)) return IoStatus::bad_argument;
+    if (request.size() < sizeof(ClientPowerRequest))
+      return log_node_failure(FailureKind::condition,
+                              property == kPlayRequest ? "!(sizeof(ClientPlayHapticRequest) > inBufferSize)"
+                                                       : "!(sizeof(ClientPowerRequest) > inBufferSize)",
+                              IoStatus::bad_argument);
     return setDeviceProperty(Reader(request).read<u32>(), property, request);
   }
 

@@ -165,6 +165,17 @@ TEST_F(AudioGraph, TheServiceReportsItsVersionAndName) {
   EXPECT_EQ(audio.command(NodeCommand::debug, {}).status, IoStatus::bad_argument);
 }
 
+TEST_F(AudioGraph, LogsWhyRequestsThatAreTooShortAreRefused) {
+  host::HubService& service = machine.driver.service("bev-audio");
+  const host::HubMessageData too_short(sizeof(ClientPowerRequest) - 1);
+  for (const u32 code : {kPowerRequest, kHapticRequest})
+    EXPECT_EQ(service.command(code, too_short).status, IoStatus::bad_argument);
+  EXPECT_EQ(audio.command(NodeCommand::identify, {}).status, IoStatus::bad_argument);
+  machine.session.run_for(soc::kMillisecond);
+  for (const char* reason : {"ClientPowerRequest", "ClientPlayHapticRequest", "identify()"})
+    EXPECT_TRUE(machine.session.syslog.has_line(reason)) << reason;
+}
+
 TEST_F(AudioGraph, AcceptsWritesOnlyToWritableProperties) {
   const std::array<u32, 4> format{'PCML', 8000, 1, 2};
   const std::array<u32, 3> half{'PCML', 8000, 1};
