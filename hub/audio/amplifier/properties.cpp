@@ -75,7 +75,7 @@ constexpr NodeProperty AmplifierChip::calibrated(u32 id) {
           [](AudioNodeBase& node, Bytes data) { return set(static_cast<AmplifierChip&>(node), data); }};
 }
 
-// Low-power mode is permanent; a request to leave it returns an error.
+// Low-power mode is permanent; a request to leave it is only logged.
 IoStatus AmplifierChip::set_low_power(const u32& on) {
   const u8 mode = static_cast<u8>(on);
   const IoStatus status = setState(mode ? kLowPower : kLeaveLowPower);

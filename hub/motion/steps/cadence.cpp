@@ -300,7 +300,7 @@ StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const Q
 }
 
 // Classifies the oscillation by the spectral peaks of the samples at 25 Hz, but only if the samples at 50 Hz have a
-// peak at the oscillation's frequency in both this epoch and the last one.
+// peak at the oscillation's frequency both in this epoch and two epochs earlier.
 StepCadence::Result StepCadence::classify_by_history() const {
   if (mode_ != kWeakSteps && mode_ != kModerateSteps) return kNone;
   const float frequency = latest_peak(best_axis_).frequency;
