@@ -87,7 +87,7 @@ void GyroBudget::stop_at_limit(const NoArgument&) {
 }
 
 void GyroBudget::end_run(bool has_exceeded_limit) {
-  ended_ = {last_epoch_, now_, day_seconds_, current_run_seconds(), has_exceeded_limit, ++runs_};
+  ended_ = {now_, day_seconds_, current_run_seconds(), has_exceeded_limit, ++runs_};
   clear_history();
   walked_while_on_ = 0;
 }

@@ -10,8 +10,8 @@
 class GyroBudget {
  public:
   enum State : u8 { kOff, kPausedWhileWalking, kOn };
-  struct GyroRun {  // a past run of the gyroscope; times are in seconds
-    u64 end, now;
+  struct GyroRun {  // a past run of the gyroscope; durations are in seconds
+    u64 end;
     float total, duration;
     bool has_exceeded_limit;
     u32 number;  // number of this run since the start of the day

@@ -29,6 +29,7 @@ TEST_F(GyroscopeBudget, RunsTheGyroscopeDuringShortWalks) {
   EXPECT_EQ(budget.state(), GyroBudget::kOn);
   simulate(kEpoch, false);
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
+  EXPECT_EQ(run.end, now - kEpoch);
   EXPECT_NEAR(run.duration, 42 * 2.56, 3);
   EXPECT_EQ(run.number, 1u);
   simulate(20 * kEpoch, true, true);  // the gyroscope already runs for another client
