@@ -1,6 +1,8 @@
 // Records which pages of the firmware's address space contain memory of the host. Such memory is always in the top 4
 // GB, so there is one bit for each page there.
 #pragma once
+#include <algorithm>
+
 #include "gpu/protocol/init_data.h"
 
 class HostPages {
@@ -16,7 +18,7 @@ class HostPages {
   }
 
  private:
-  static constexpr u64 kReach = u64{1} << 32, kStart = -kReach;
+  static constexpr u64 kReach = u64{1} << 32, kStart = -kReach, kPageCount = kReach / kGpuPageSize;
 
   static u32 page_of(u64 address) { return static_cast<u32>(address) / static_cast<u32>(kGpuPageSize); }
 
@@ -30,7 +32,10 @@ class HostPages {
 
   void set(u64 address, u64 size, bool on) {
     if (address < kStart) return;
-    for (u64 page = (address - kStart) / kGpuPageSize, left = size / kGpuPageSize; left; ++page, --left) {
+    const u64 first = (address - kStart) / kGpuPageSize;
+    // The host may send a range that exceeds the address space.
+    const u64 end = std::min(first + size / kGpuPageSize, kPageCount);
+    for (u64 page = first; page < end; ++page) {
       const u64 bit = u64{1} << page % 64;
       if (on)
         words_[page / 64] |= bit;
@@ -39,5 +44,5 @@ class HostPages {
     }
   }
 
-  u64 words_[kReach / kGpuPageSize / 64]{};
+  u64 words_[kPageCount / 64]{};
 };
