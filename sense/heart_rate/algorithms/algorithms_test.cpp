@@ -156,7 +156,10 @@ TEST_F(Algorithms, DrosselSendsSixteenRowsPerReport) {
   EXPECT_EQ(reports[0].size(), 790u);
   EXPECT_EQ(field<u32>(reports[0], 22), 0x182u);
   EXPECT_EQ(field<u32>(reports[0], 22 + 48), 0x100u);
-  EXPECT_GT(field<float>(reports[0], 26), field<float>(reports[0], 34));
+  const float difference = field<float>(reports[0], 26), second_value = field<float>(reports[0], 34);
+  EXPECT_LT(difference, 0) << "daylight less our own";
+  EXPECT_NEAR(difference + second_value, 2 * 20'000 * kLightPerAdcCount, 0.001)
+      << "daylight on two photodiodes";
   EXPECT_EQ(drossel_elapsed_seconds(), 10u);
   drossel_reset_elapsed_seconds();
   EXPECT_EQ(drossel_elapsed_seconds(), 0u);

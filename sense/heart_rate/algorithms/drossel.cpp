@@ -29,9 +29,11 @@ enum DrosselReportRowFlags : u32 {
 #pragma pack(push, 1)
 struct DrosselReportRow {
   u32 flags;
-  // `lower` is a reference that is measured without an LED, so its `light` is 0.
+  // The chip measures each channel twice, with and without the LED. `difference` is the first value minus the second
+  // one. In the first generation, the LED is on during the second measurement, so the difference is negative; in the
+  // second generation, it is on during the first one. `lower` is a reference without an LED, so its difference is 0.
   struct {
-    float light[2], dark[2];
+    float difference[2], second_value[2];
   } upper, lower;
   // For each axis an s32 or, if the first generation reports medians, a float. Medians are those of the latest half
   // second, so they lag behind the light by a quarter of a second.
@@ -102,8 +104,10 @@ void read_channels(const AlgorithmInput& input, DrosselReportRow& row) {
     const bool is_upper = i < 2;
     auto& half = is_upper ? row.upper : row.lower;
     const ChannelLightLevels light = read_channel_light_levels(input, lights->channels[i]);
-    half.light[i % 2] = light.lit - light.dark;
-    half.dark[i % 2] = light.dark;
+    const float first = kLitValueIsFirst ? light.lit : light.dark,
+                second = kLitValueIsFirst ? light.dark : light.lit;
+    half.difference[i % 2] = first - second;
+    half.second_value[i % 2] = second;
     if (light.flags) row.flags |= is_upper ? kFirstChannelPairInvalid : kSecondChannelPairInvalid;
   }
 }
