@@ -9,6 +9,7 @@
 #include "host/sense/machine.h"
 #include "host/sense/touches.h"
 #include "sense/touch/contacts/contact_report.h"
+#include "sense/touch/raw/glass/frame.h"
 #include "soc/append.h"
 
 namespace {
@@ -718,6 +719,43 @@ TEST_P(RawTouchControllerTest, DistinguishesAFingerFromWarmingGlass) {
   });
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(contacts, 0u);
+}
+
+// The host restores the state before a recorded frame, and then replays the frame. The model measures how long the glass
+// is pressed, from the restored state's time to that of the frame.
+TEST_P(RawTouchControllerTest, AReplayedPressLastsAsLongAsTheRecordedOne) {
+  constexpr u8 kCapture = 0xA7, kDump = 2, kWrite = 0x54, kSetValue = 0xB0, kLinkSwitch = 0xF8;
+  constexpr u8 kContacts = 5, kContactsKind = 18, kPress = 8, kPressKind = 3;
+  constexpr u8 kTime = offsetof(TouchTiming, time), kPressedFor = 48;
+  constexpr u32 kRecordedAt = 5000, kInterval = 17, kPressedBefore = 1000;
+  const auto restore = [&](u8 blob, u8 kind, u8 offset, const auto&... values) {
+    Bytes request{kWrite, 0, kind, blob, offset, 0};
+    (soc::append(request, values), ...);
+    EXPECT_EQ(host.set(kTouch, kCapture, request).status, IoStatus::ok);
+  };
+  load_glass_model(machine);
+  expect_touches();
+  ASSERT_EQ(host.set(kComm, kSetValue, {kTouch, kLinkSwitch, 0, 0, 0, 0, 0}).status, IoStatus::ok);
+  restore(kContacts, kContactsKind, kTime, kRecordedAt);
+  const std::array<float, 11> high_gain_and_changes{1, 400, 400, 400, 400, 400, 1, 1, 1, 1, 1};
+  restore(kPress, kPressKind, 0, high_gain_and_changes, u32{1}, kPressedBefore);
+  Bytes frame;
+  soc::append(frame, RawFrameHeader{.number = 0, .flags = 0, .images = 2, .time = kRecordedAt + kInterval});
+  for (const u8 kind : {4, 5}) {
+    soc::append(frame, RawImageHeader{.kind = kind, .count = 48});
+    frame.resize(frame.size() + 48 * sizeof(s16));
+  }
+  ASSERT_EQ(host.set(kTouch, kCapture, frame).status, IoStatus::ok);
+  machine.session.run_for(20 * soc::kMillisecond);
+  ASSERT_EQ(host.set(kTouch, kCapture, {kDump}).status, IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  host.get(kTouch, kCapture);  // any answer also delivers the pending pieces
+  machine.session.run_for(50 * soc::kMillisecond);
+  u32 pressed_for = 0;
+  for (const host::SensingReport& report : host.reports)
+    if (const auto piece = host::parse_trace(report); piece && piece->id == kPress)
+      pressed_for = host::value_at<u32>(piece->data, sizeof(u16) + kPressedFor);
+  EXPECT_EQ(pressed_for, kPressedBefore + kInterval);
 }
 
 TEST_P(RawTouchControllerTest, TracesThePressureGainOnlyWhileTheModelEstimatesIt) {

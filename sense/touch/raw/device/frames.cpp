@@ -59,10 +59,14 @@ u8 tulvo_touch_state_flags_eval(const TouchContacts& contacts) {
   return static_cast<u8>(flags);
 }
 
-GlassImages::ProcessingContext current_context() {
+// The time of the previous frame comes from the record of all contacts, which the host can replace before it replays
+// recorded frames.
+GlassImages::ProcessingContext context_of_frame(u32 time) {
   const TouchContacts& contacts = touch_state.contacts();
   const u8 flags = contacts.screening.touch_flags;
-  return {.options = touch_settings.processing,
+  const u32 previous_time = touch_state.memory.record.timing.time;
+  return {.interval = previous_time ? time - previous_time : 0,
+          .options = touch_settings.processing,
           .has_all_nodes = allows_whole_hand_touch(touch_settings.rate),
           .is_covered = touch_state.cover.state == CoverDetector::permanent,
           .may_be_touched = (flags & (kPossibleTouchFlag | kEnteredOverEdgeFlag)) != 0,
@@ -162,7 +166,8 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
   TouchContacts& contacts = touch_state.contacts();
   GlassImages& images = touch_state.images;
   const TouchMode mode = touch_mode_of(touch_settings.mode);
-  const GlassImages::ProcessingResult changes = images.process(raw, current_context(), contacts);
+  const GlassImages::ProcessingResult changes =
+      images.process(raw, context_of_frame(raw.header.time), contacts);
   if (raw.has_image_pair()) {
     touch_state.cover.update({.time = raw.header.time,
                               .nodes = static_cast<u32>(touch_state.grid.rows * touch_state.grid.columns),

@@ -54,7 +54,6 @@ void GlassImages::subtract_baseline(const RawFrame& frame, const ProcessingConte
 // has delivered its tables.
 void GlassImages::separate_touches(const RawFrame& frame, const ProcessingContext& context, NodeImage& signal,
                                    ProcessingResult& changes) {
-  const u32 interval = frame.header.time - std::exchange(last_time_, frame.header.time);
   if (!(context.options & kSkipTouchModel) && !is_touch_active_ && parameters_.drift[0] != 0) {
     if (has_discarded_baseline_) {
       model.tulvo_model_reset(model.rows(), model.columns());
@@ -62,8 +61,8 @@ void GlassImages::separate_touches(const RawFrame& frame, const ProcessingContex
       return;
     }
     changes.has_used_model = true;
-    changes.activity = model.separate_touches({frame.header.time, interval, context.has_all_nodes}, signal,
-                                              reference, positions(), forces(), statistics.model);
+    changes.activity = model.separate_touches({frame.header.time, context.interval, context.has_all_nodes},
+                                              signal, reference, positions(), forces(), statistics.model);
     return;
   }
   std::ranges::transform(std::span(reference).first(nodes_), position.begin(), round_to_s16);

@@ -30,6 +30,7 @@ static_assert(sizeof(GlassStatistics) == 140);
 class GlassImages {
  public:
   struct ProcessingContext {
+    u32 interval;  // since the previous frame, in milliseconds; 0 for the first one
     u8 options;
     bool has_all_nodes;   // the outermost nodes are evaluated, too
     bool is_covered;      // the glass has been covered for a long time
@@ -81,7 +82,7 @@ class GlassImages {
 
   const TouchParameters& parameters_;
   CommonModeFilter common_mode_ = {};
-  u32 nodes_ = 0, last_time_ = 0;
+  u32 nodes_ = 0;
   bool is_touch_active_ = false, holds_ = false;
   bool needs_new_baseline_ = false, has_discarded_baseline_ = false, is_suspicious_ = false;
 };
