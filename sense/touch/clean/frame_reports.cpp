@@ -171,5 +171,6 @@ void handle_controller_report(std::span<const u8> packet, u32 flags) {
 void report_image() {
   if (!stored.size || shown_image == kControllerImage) return;
   replace_image_in_stored_report();
-  tulvo_iface_xfer(stored.bytes, std::exchange(stored.size, 0), kReportSendFlags);
+  const u32 size = std::exchange(stored.size, 0);
+  if (touch_settings.forwarding & kImages) tulvo_iface_xfer(stored.bytes, size, kReportSendFlags);
 }

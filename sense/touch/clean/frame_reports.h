@@ -20,5 +20,6 @@ u8 report_contacts(const CleanFrame& frame, u32 flags);  // returns the number o
 // May be called before or after the frame is processed.
 void handle_controller_report(std::span<const u8> packet, u32 flags);
 bool has_unsent_report();  // whether the last report found no room in the link to the host
-// Sends the stored controller report without contacts, but with the image `shown_image` instead of the controller's.
+// Sends the stored controller report without contacts, but with the image `shown_image` instead of the controller's. If
+// the host has disabled images meanwhile, discards the report.
 void report_image();
