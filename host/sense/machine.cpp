@@ -88,7 +88,11 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
                          ? std::make_unique<KelsundStream>(second_coprocessor, chip, kelsund)
                          : nullptr),
       host(session, dock),
-      management_(chip.core, chip.link(chip::kSensingManagementLink.index).peer) {
+      management_(chip.core, chip.link(chip::kSensingManagementLink.index).peer),
+      coprocessor_block_(
+          chip.power_manager,
+          sensing_memory_map(image).coprocessor_power - sensing_memory_map(image).power_manager,
+          coprocessor_mailbox) {
   const chip::SensingAddressMap& map = sensing_memory_map(image);
   chip.core.add_device(map.power_gates, chip::kPowerGatesSize, gates);
   chip.core.add_device(chip::kPoweredDomainsRegister, 4, gates.powered);
@@ -101,7 +105,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   chip.core.add_device(chip::watchdog_timer_address(map), 8, watchdog);
   if (kelsund_stream)
     chip.core.add_device(chip::kSyncClockAddress, chip::kSyncClockRegistersSize, sync_clock);
-  chip.core.add_device(map.coprocessor, kMailbox32Size, coprocessor_mailbox);
+  chip.core.add_device(map.coprocessor, kMailbox32Size, coprocessor_block_);
   chip.power_manager.connect(map.coprocessor_power - map.power_manager,
                              [this] { second_coprocessor.power_off(); });
   for (const u32 channel : kTouchChannels) sequencer.connect(channel, *touch);

@@ -56,6 +56,7 @@ class SensingMachine : public Machine {
  private:
   soc::Wrist wrist_;
   Mailbox management_;
+  soc::PoweredDevice coprocessor_block_;  // coprocessor_mailbox; throws while the coprocessor is off
   soc::SpiLink optical_link_{*optical_front_end}, auxiliary_link_{auxiliary_front_end};
 };
 

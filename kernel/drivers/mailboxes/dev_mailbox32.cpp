@@ -36,7 +36,6 @@ KSQ_status Mailbox32::control(u32 selector, u64 argument, void* result) {
 
 KSQ_status Mailbox32::set_callback(KSQ_interrupt_handler callback, void* context) {
   if (side != outbox || !line) return KSQ_ST_BAD_STATE;
-  wake();
   KSQ_interrupt_attach(line, callback, context);
   return KSQ_interrupt_enable(line);
 }

@@ -11,9 +11,10 @@ struct Mailbox32 : KSQ_dev_handle {
   KSQ_status start();
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  // The callback is called while words are waiting.
+  // The callback is called while words are waiting, from the next wake(). Accesses no registers, so the block may be
+  // without power.
   KSQ_status set_callback(KSQ_interrupt_handler callback, void* context);
-  void wake();                             // called after the block was without power
+  void wake();                             // called whenever the block has received power
   void acknowledge();                      // called by the callback after it has read all words
   KSQ_status send(u32 word, u32 timeout);  // waits for room up to `timeout` microseconds
   KSQ_status receive(u32* word);           // KSQ_ST_EMPTY: no word is waiting
