@@ -15,6 +15,7 @@
 namespace {
 struct NoProcessor final : GXV::UPBlock_PCC_v1::Processor {
   GXVStatus set_power(bool) override { return GXV_OK; }
+  void run() override {}
 };
 
 TEST(DisplayBlocks, CanProgramFramesAfterRandomHostRecords) {

@@ -65,9 +65,13 @@ PCCM3Hal_v1::PCCM3Hal_v1(VelkoRegisterStream& stream) : M3Hal_v1(kPanelProcessor
 
 u32 M3Hal_v1::read_data(u32 offset) const { return read_register(stream_, offset); }
 
-void M3Hal_v1::set_state(State state) {
+void M3Hal_v1::set_state(State state, bool with_next_frame) {
   constexpr u32 kWords[] = {2, 3, 1};
-  write_word(kRunControl, kWords[static_cast<u32>(state)]);
+  const u32 word = kWords[static_cast<u32>(state)];
+  if (with_next_frame)
+    stream_.writeWord(settings_.registers + kRunControl, word);
+  else
+    write_word(kRunControl, word);
 }
 M3Hal_v1::State M3Hal_v1::get_state() const {
   const RunControl control{read_word(kRunControl)};

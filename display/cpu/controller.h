@@ -42,7 +42,7 @@ class M3Hal_v1 {
   M3Hal_v1(const descriptor& settings, VelkoRegisterStream& stream) : settings_(settings), stream_(stream) {}
 
   enum class State : u32 { stopped, held_in_reset, running };
-  void set_state(State state);
+  void set_state(State state, bool with_next_frame = false);  // otherwise changes the state immediately
   State get_state() const;
   void clear_mems();
   GXVStatus program_mems(bool checks_version);

@@ -27,7 +27,7 @@ GXVStatus PanelProcessor::set_power(bool on) {
     return status;
   }
   mailboxes_->gate.runAction([&] { mailboxes_->set_enable_gated(true); });
-  controller_.set_state(M3Hal_v1::State::running);
+  run();
   return GXV_OK;
 }
 

@@ -12,6 +12,7 @@ class PanelProcessor final : public UPBlock_PCC_v1::Processor, PropertyOwner {
 
   void did_boot();
   GXVStatus set_power(bool on) override;
+  void run() override { controller_.set_state(M3Hal_v1::State::running, true); }
 
  private:
   GXVStatus on_property_changed(RuntimeProperty, bool) override;

@@ -491,6 +491,19 @@ TEST_F(RunModeManager, ChangesOfALostFrameAppearWithALaterFrame) {
   EXPECT_EQ(machine.pipe.picture.at(20, 20), kFirst & 0xFF'FFFF);
 }
 
+TEST_F(RunModeManager, PixelCompensationStartsWithTheFrameThatWritesItsRegisters) {
+  constexpr u64 kRunControl = 0xD'4008;
+  constexpr u32 kHeld = 3, kRuns = 1;
+  EXPECT_EQ(set_normal(true), CallStatus());
+  driver.switch_power(false);
+  driver.switch_power(true);
+  controller.drops_next_frame = true;
+  EXPECT_FALSE(driver.wait(driver.show({}, 1)).is_shown);
+  EXPECT_EQ(machine.pipe.get(kRunControl), kHeld);
+  EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
+  EXPECT_EQ(machine.pipe.get(kRunControl), kRuns);
+}
+
 TEST_F(RunModeManager, DisplayCanBeSwitchedOffAfterALostFrame) {
   EXPECT_EQ(set_normal(true), CallStatus());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);

@@ -20,7 +20,10 @@ GXVStatus UPBlock_PCC_v1::program_swap(const SwapRequest& request, const Surface
 
   const BlockTrace traced(TracedBlock::pixel_compensation, request);
   changes_.is_unused = 0;
-  if (changes_.registers) restore_registers();
+  if (changes_.registers) {
+    restore_registers();
+    if (on && is_powered()) processor_.run();
+  }
   program_luma_curve();
   if (on) update_controls();
   if (const GXVStatus status = update_enabled_state(on); status != GXV_OK) return status;

@@ -14,7 +14,10 @@ class UPBlock_PCC_v1 final : public UPBlock {
  public:
   class Processor {
    public:
-    virtual GXVStatus set_power(bool on) = 0;
+    virtual GXVStatus set_power(bool on) = 0;  // also calls run()
+    // Lets the processor run from the next frame on, because it uses the registers that this frame writes. Must be
+    // repeated if the frame was lost.
+    virtual void run() = 0;
 
    protected:
     ~Processor() = default;

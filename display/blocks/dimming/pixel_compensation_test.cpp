@@ -45,6 +45,7 @@ struct PixelCompensation : testing::Test, GXV::UPBlock_PCC_v1::Processor {
     if (status == GXV_OK) is_powered = on;
     return status;
   }
+  void run() override {}
   void start() {
     ASSERT_TRUE(block.did_boot());
     ASSERT_TRUE(block.did_power_on() && block.did_program_static());
