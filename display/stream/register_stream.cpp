@@ -45,12 +45,12 @@ void VelkoRegisterStream::store_words(u64 start, std::span<const u32> values) {
   }
 }
 
-void VelkoRegisterStream::read(u32 offset, std::span<u32> values) const {
-  if (!is_reachable(offset)) {
+void VelkoRegisterStream::load_words(u64 start, std::span<u32> values) const {
+  if (!is_reachable(start)) {
     std::ranges::fill(values, 0);
     return;
   }
-  u64 address = Registers(window_).base + offset;
+  u64 address = Registers(window_).base + start;
   for (u32& value : values) {
     value = read_register32(address);
     address += sizeof value;

@@ -68,11 +68,19 @@ class VelkoRegisterStream {
     memory_barrier();
     writeDirect(value, displacement);
   }
-  void read(u32 offset, std::span<u32> values) const;  // reads consecutive registers, one for each element
+  // Reads consecutive registers, one for each element. Registers are read at the place where write() stores them.
+  void read(u32 offset, std::span<u32> values) const { load_words(base() + offset, values); }
   template <typename Register>
   Register read(u32 displacement = 0) const {
-    if (!is_reachable(Register::offset)) return {};
-    return ::read<Register>(window_, displacement);
+    return load<Register>(base() + displacement);
+  }
+  // Reads registers at the place where writeDirect() stores them.
+  void readDirect(u32 offset, std::span<u32> values) const {
+    load_words(kImmediateWriteOffset + offset, values);
+  }
+  template <typename Register>
+  Register readDirect() const {
+    return load<Register>(kImmediateWriteOffset);
   }
 
   // If `sink` is null, all registers are written immediately.
@@ -99,10 +107,18 @@ class VelkoRegisterStream {
            offset % kImmediateWriteOffset == kInterruptEnable;
   }
 
+  u32 base() const { return writes_at_once ? kImmediateWriteOffset : write_base; }
+
   // Checks the range of a write, counts the registers and notifies the observer.
   void count_write(u64 start, std::span<const u32> values);
   [[gnu::cold]] void notify_observer(u64 start, std::span<const u32> values);
   void store_words(u64 start, std::span<const u32> values);
+  void load_words(u64 start, std::span<u32> values) const;
+  template <typename Register>
+  Register load(u32 displacement) const {
+    if (!is_reachable(Register::offset)) return {};
+    return ::read<Register>(window_, displacement);
+  }
 
   RegisterWindow window_;
   RegisterSink* register_sink_ = nullptr;

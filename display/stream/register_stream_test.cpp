@@ -37,6 +37,20 @@ TEST(RegisterStream, ReportsEveryRegisterWriteToItsObserver) {
   EXPECT_EQ(sink.taken, 1u);
 }
 
+TEST(RegisterStream, ReadsRegistersWhereItWritesThem) {
+  soc::RegisterStorage registers;
+  const NativeRegisterWindow window{0x1000'0000, 0x40'0000, registers};
+  VelkoRegisterStream stream;
+  stream.init({window.base, window.size, 1});
+  stream.write(0x100, std::array{1u});
+  stream.writeDirect(0x100, std::array{2u});
+  const auto read = [&] { return stream.read<WordRegister<0x100>>().word; };
+  EXPECT_EQ(read(), 1u);
+  EXPECT_EQ(stream.readDirect<WordRegister<0x100>>().word, 2u);
+  stream.write_base = VelkoRegisterStream::kImmediateWriteOffset;
+  EXPECT_EQ(read(), 2u);
+}
+
 TEST(RegisterStream, OnlyInterruptRegistersAreAccessibleWithoutPower) {
   soc::RegisterStorage registers;
   const NativeRegisterWindow window{0x1000'0000, 0x40'0000, registers};

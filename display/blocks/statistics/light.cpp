@@ -65,13 +65,13 @@ bool UPBlock_ALSS_v1::read_brightness_sums() {
   Control control{control_};
   control.latches = 1;
   stream.writeDirect(control);
-  if (!wait_for(kTries, 0, [this] { return !stream.read<Control>().latches; })) return false;
-  const u32 counter = stream.read<FrameCounter>().word & 0xFFFF;
+  if (!wait_for(kTries, 0, [this] { return !stream.readDirect<Control>().latches; })) return false;
+  const u32 counter = stream.readDirect<FrameCounter>().word & 0xFFFF;
   if (std::exchange(last_counter_, counter) == counter) return true;
   for (u32 channel = 0; channel < kChannelCount; ++channel) {
     std::array<u32, kWindowCount> low, high;
-    stream.read(kBrightnessSumsLowRegister + channel * 4 * kWindowCount, low);
-    stream.read(kBrightnessSumsHighRegister + channel * 4 * kWindowCount, high);
+    stream.readDirect(kBrightnessSumsLowRegister + channel * 4 * kWindowCount, low);
+    stream.readDirect(kBrightnessSumsHighRegister + channel * 4 * kWindowCount, high);
     for (u32 i = 0; i < kWindowCount; ++i)
       sums_[channel][i] = (u64{high[i]} << 32 | low[i]) & ((u64{1} << kSumBitCount) - 1);
   }

@@ -10,9 +10,24 @@
 namespace {
 constexpr u32 kControl = 0x94004, kStarts = 0x94048, kSizes = 0x94088;
 
+struct Hardware : soc::RegisterStorage {
+  u64 read(u64 offset, int width) override {
+    constexpr u32 kLatches = 2;
+    offset %= VelkoRegisterStream::kImmediateWriteOffset;
+    const u64 value = RegisterStorage::read(offset, width);
+    if (offset != kControl) return value;
+    return has_new_sums ? value & ~u64{kLatches} : value;
+  }
+  void write(u64 offset, int width, u64 value) override {
+    RegisterStorage::write(offset % VelkoRegisterStream::kImmediateWriteOffset, width, value);
+  }
+  bool has_new_sums = true;
+};
+
 struct LightStatistics : testing::Test {
   LightStatistics() {
     native_start_threads();
+    pipe.stream.init({window.base, window.size, 1});
     block.did_boot();
     block.did_power_on();
   }
@@ -39,6 +54,8 @@ struct LightStatistics : testing::Test {
 
   NativeChip chip;
   NativePipe pipe;
+  Hardware hardware;
+  const NativeRegisterWindow window{0x2000'0000, 0x40'0000, hardware};
   GXV::UPBlock_ALSS_v1 block{pipe};
   std::vector<u32> frames;
   u32 aborts = 0;
@@ -58,14 +75,14 @@ TEST_F(LightStatistics, MeasuresWindowsThatTheSensorServiceSelects) {
   let_worker_run();
   // Each frame was delivered once.
   EXPECT_EQ(std::vector(frames.end() - 2, frames.end()), (std::vector<u32>{1, 2}));
-  EXPECT_EQ(pipe.registers.get(kControl) & 1, 1u);
-  EXPECT_EQ(pipe.registers.get(kStarts), 20u << 16 | 10);
-  EXPECT_EQ(pipe.registers.get(kSizes), 40u << 16 | 30);
+  EXPECT_EQ(hardware.get(kControl) & 1, 1u);
+  EXPECT_EQ(hardware.get(kStarts), 20u << 16 | 10);
+  EXPECT_EQ(hardware.get(kSizes), 40u << 16 | 30);
   EXPECT_EQ(call(kDisableLightStatistics), GXV_OK);
   frame(3);
   let_worker_run();
   EXPECT_EQ(frames.back(), 2u);
-  EXPECT_EQ(pipe.registers.get(kControl) & 1, 0u);
+  EXPECT_EQ(hardware.get(kControl) & 1, 0u);
 }
 
 TEST_F(LightStatistics, SkipsFramesWhoseSumsCannotBeRead) {
@@ -74,10 +91,9 @@ TEST_F(LightStatistics, SkipsFramesWhoseSumsCannotBeRead) {
             GXV_OK);
   EXPECT_EQ(call(kEnableLightStatistics), GXV_OK);
   frame(1);
-  constexpr u32 kLatches = 2;
-  pipe.registers.set(kControl, kLatches);  // the hardware never provides new sums
+  hardware.has_new_sums = false;
   for (const u32 index : {2, 3}) block.int_handler(block.int_mask(), index);
-  pipe.registers.set(kControl, 0);
+  hardware.has_new_sums = true;
   block.int_handler(block.int_mask(), 3);
   let_worker_run();
   EXPECT_EQ(std::vector(frames.end() - 2, frames.end()), (std::vector<u32>{1, 3}));
@@ -118,8 +134,8 @@ TEST_F(LightStatistics, HostCanSelectTheMeasuredWindows) {
   EXPECT_EQ(set(), GXV_INVALID);
   EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::enableAmbientLightSensorStatistics, true), GXV_OK);
   frame(0);
-  EXPECT_EQ(pipe.registers.get(kStarts + 4), 2u << 16 | 1);
-  EXPECT_EQ(pipe.registers.get(kControl) & 1, 1u);
+  EXPECT_EQ(hardware.get(kStarts + 4), 2u << 16 | 1);
+  EXPECT_EQ(hardware.get(kControl) & 1, 1u);
   EXPECT_EQ(pipe.published.at("ALSSWindowCount"), 16u);
 }
 }  // namespace

@@ -87,10 +87,10 @@ void UPPipe::stop_frame_output() {
   timing_.set_te(false);
   stream.writes_at_once = true;
   for (UPBlock* const block : blocks_) block->did_stop();
-  stream.writes_at_once = false;
   stream.writeDirect(FrameHoldControl{});
   faults_.check_gp_decompression();
   timing_.set_te(true);
+  stream.writes_at_once = false;
 }
 
 void UPPipe::reset_hardware() {
