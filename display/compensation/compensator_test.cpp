@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "display/compensation/temperature_1d.h"
+#include "display/compensation/temperature_2d.h"
 #include "display/native/pipe.h"
 
 namespace {
@@ -38,6 +39,19 @@ TEST(TemperatureCompensator, UsesTheCurrentBrightnessWhenATableIsLoaded) {
   compensator.update(100);
   EXPECT_EQ(compensator.lookup_region(0), (ColourGains{kOne, kOne, kOne}));
   EXPECT_EQ(hardware.updates, 1u);
+}
+
+// The record has room for a single row. Its content must not depend on the brightness.
+TEST(TemperatureCompensator, HostReadsTheFirstRowOfTheTableForPanelParts) {
+  NativePipe pipe;
+  pipe.product["display-temp-compensation"] = table_with_rows();
+  GXV::MatrixHandler matrix{0};
+  TemperatureCompensator2D compensator(pipe, matrix);
+  ASSERT_TRUE(compensator.load());
+  compensator.update(200);
+  TempComp2DRecord record;
+  EXPECT_EQ(compensator.get_record(record), GXV_OK);
+  EXPECT_EQ(record.entries[0].gains, (ColourGains{kOne, kOne, kOne}));
 }
 
 TEST(TemperatureCompensator, UsesTheHostsTemperatureOnlyUntilThePanelsIsKnown) {

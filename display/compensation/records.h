@@ -37,6 +37,7 @@ struct TempCompRecord {
 };
 static_assert(sizeof(TempCompRecord) == 384);
 
+// If the table has several rows, the host reads only the first one. A table that the host writes has a single row.
 struct TempComp2DRecord {
   static constexpr u32 kCellsPerSide = 18, kCellBoundaryCount = kCellsPerSide - 1;
   u32 version;

@@ -56,7 +56,7 @@ GXVStatus TemperatureCompensator2D::get_record(TempComp2DRecord& record) {
   record.parts = kHasTable | kHasAxes | (is_configured_ ? kHasTemperatures : 0);
   record.count = table_->entry_count();
   for (u32 i = 0; i < std::min(record.count, CompensationTable::kMaxEntries); ++i)
-    record.entries[i] = table_->entry(i);
+    record.entries[i] = table_->cell(0, i);
   for (u32 row = 0; row < kCellsPerSide; ++row) std::ranges::copy(grid_[row], record.temperatures[row]);
   std::ranges::copy(columns_, record.columns);
   std::ranges::copy(rows_, record.rows);
