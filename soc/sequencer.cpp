@@ -67,8 +67,7 @@ union SerialControl {
   Bit32<14> first_clock;
   Field32<15, 16> width;
 };
-constexpr u32 kValidFlag = 1u << 31, kLoadRingBit = 1 << 20, kHasTimestampsBit = 1,
-              kUsesEdgeTimestampsBit = 8, kTicksPerMicrosecond = 24;
+constexpr u32 kValidFlag = 1u << 31, kLoadRingBit = 1 << 20, kHasTimestampsBit = 1, kTicksPerMicrosecond = 24;
 constexpr u64 kTimeLimitOffset = 0x3C;  // offset of the serial interface's register for the time limit
 constexpr u32 kFastClockMegahertz = 48, kSlowClockMegahertz = 24;
 
@@ -196,8 +195,7 @@ void Sequencer::set_timer(u32 channel) {
 
 // Starts the channels that are triggered by this line. The line's type selects the rising or the falling edge. A
 // channel that names no lines uses the one with its own number. The run starts after the channel's delay, which is the
-// lower half of kTriggerTimes. If the channel has kUsesEdgeTimestampsBit set, its results get the time of the edge
-// instead of the time of the run.
+// lower half of kTriggerTimes. Its results get the time of the edge instead of the time of the run.
 void Sequencer::set_trigger(u32 line, bool level) {
   const u32 bit = 1u << line;
   if (level == ((trigger_levels_ & bit) != 0)) return;
@@ -213,7 +211,7 @@ void Sequencer::set_trigger(u32 line, bool level) {
       ++statistics[channel].lost_triggers;
       continue;
     }
-    if (get(at(channel, kMode)) & kUsesEdgeTimestampsBit) state.edge_time = chip_.ticks();
+    state.edge_time = chip_.ticks();
     state.trigger.set(ticks(get(at(channel, kTriggerTimes)) & 0xFFFF));
   }
 }

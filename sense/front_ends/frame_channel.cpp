@@ -20,7 +20,7 @@ bool FrameChannel::start(u32 max_queued_frames) {
          succeeds(_ksq_scm_set_result_ring(&sequencer_, channel_, ring_.data(),
                                            static_cast<u32>(ring_.size()), units, 1, 0)) &&
          succeeds(_ksq_scm_attach_handler(&sequencer_, channel_, KSQ_SCM_DONE, 0, on_transfer_done, this)) &&
-         succeeds(_ksq_scm_set_trigger_mode(&sequencer_, channel_, true, true));
+         succeeds(_ksq_scm_set_trigger_mode(&sequencer_, channel_, true, false));
 }
 
 void FrameChannel::on_frame_fetched() {

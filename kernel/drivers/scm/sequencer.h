@@ -139,8 +139,7 @@ KSQ_status _ksq_scm_result_count(Sequencer* scm, u32 channel, u32* entries);
 std::span<u32> scm_next_result(Sequencer* scm, u32 channel);
 
 KSQ_status _ksq_scm_enable_channel(Sequencer* scm, u32 channel, bool on);
-// If `option` is set, timestamps show when the external line triggered the run. Otherwise, they show when the link was
-// free for the run.
+// Which `option` is right depends on the chip that triggers the channel.
 KSQ_status _ksq_scm_set_trigger_mode(Sequencer* scm, u32 channel, bool on, bool option);
 KSQ_status _ksq_scm_run(Sequencer* scm, u32 channel);
 
