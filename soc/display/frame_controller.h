@@ -39,6 +39,7 @@ class FrameController {
   bool is_stuck = false;            // if true, the processor no longer changes its mode
   bool drops_next_frame = false;    // if true, the next frame is ignored
   bool reports_frame_info = false;  // if true, the time of each displayed frame is reported
+  std::string_view last_log_line;   // if not empty, the processor sends this line just before it stops
 
  private:
   static constexpr u64 kClockLowRegister = 0x4'4020, kClockHighRegister = 0x4'4024,

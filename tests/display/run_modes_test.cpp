@@ -409,6 +409,15 @@ TEST_F(RunModeManager, MessagesOfTheControllerAreLoggedOnRequest) {
   }
 }
 
+TEST_F(RunModeManager, LastMessageOfTheControllerIsReceivedWhenNormalModeEnds) {
+  constexpr u32 kLogs = static_cast<u32>(GXV::RuntimeProperty::enableAPTLogs);
+  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kLogs, true), CallStatus());
+  EXPECT_EQ(set_normal(true), CallStatus());
+  controller.last_log_line = "goodbye";
+  EXPECT_EQ(set_normal(false), CallStatus());
+  EXPECT_TRUE(machine.session.syslog.has_line("apt firmware: goodbye"));
+}
+
 // If the controller has lost a frame, this frame is dropped, and the firmware shows the following frames itself.
 TEST_F(RunModeManager, CanLeaveNormalModeIfTheControllerHasLostAFrame) {
   EXPECT_EQ(set_normal(true), CallStatus());

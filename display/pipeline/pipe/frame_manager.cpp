@@ -157,8 +157,8 @@ void UPTSQManager::stop_M3() {
 }
 
 void UPTSQManager::power_down_M3() {
-  set_mailboxes_enabled(false);
   controller_.set_state(M3Hal_v1::State::stopped);
+  set_mailboxes_enabled(false);  // after the controller, so that no message is left for its next start
 }
 
 }  // namespace GXV
