@@ -16,6 +16,7 @@ constexpr u64 kPartialUpdateEnabledRegister = 0x45880, kPartialUpdateOriginRegis
               kPartialUpdateSizeRegister = 0x458B8;
 constexpr u64 kVisibleOriginRegister = 0x462BC, kVisibleSizeRegister = 0x462C0;
 constexpr u64 kInterruptRegister = 0x45828, kInterruptMaskRegister = 0x4582C;
+constexpr u64 kDecompressionStatusRegisters[] = {0x50184, 0x58184};  // of the two planes
 constexpr u32 kStartFrameBit = 1 << 12, kFrameIndexMask = 0xF00;
 constexpr u32 kFrameDoneInterrupt = 1 << 10, kStatisticsInterrupt = 1 << 19, kFrameStartedInterrupt = 1 << 20,
               kDimmingDoneInterrupt = 1 << 17;
@@ -24,6 +25,11 @@ constexpr u32 kFrameDoneInterrupt = 1 << 10, kStatisticsInterrupt = 1 << 19, kFr
 // register.
 constexpr u64 kLayerChecksumRegisters[] = {0x5015C, 0x5815C}, kBlenderChecksumRegister = 0x63034,
               kOutputChecksumRegisters[] = {0x46130, 0x65424, 0x78418, 0x7C124, 0x80018};
+
+constexpr bool clears_written_bits(u64 offset) {
+  return offset == kInterruptRegister || offset == kDecompressionStatusRegisters[0] ||
+         offset == kDecompressionStatusRegisters[1];
+}
 
 constexpr u32 high_half(u32 pair) { return pair >> 16; }
 constexpr u32 low_half(u32 pair) { return pair & 0xFFFF; }
@@ -50,7 +56,7 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
   offset %= kRegistersSize;
   check_power(offset);
   if (controller.has_register(offset)) return controller.write(offset, static_cast<u32>(value));
-  if (offset == kInterruptRegister) value = get(kInterruptRegister) & ~value;
+  if (clears_written_bits(offset)) value = get(offset) & ~value;
   RegisterStorage::write(offset, width, value);
   statistics_.on_register_written(offset);
   if (offset == kResetRegister) {

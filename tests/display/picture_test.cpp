@@ -314,4 +314,24 @@ TEST(PipeFaults, StopTheFirmwareUnlessABootArgumentIsSet) {
     }
   }
 }
+
+TEST(PipeFaults, FailedDecompressionIsLoggedOnce) {
+  constexpr u64 kStatus = 0x50184;
+  host::DisplayMachine machine;
+  machine.session.image.patches().set('bArg', "disable_display_underrun_panic=1");
+  machine.session.boot();
+  host::DisplayDriver& driver = machine.driver;
+  driver.connect();
+  const host::Surface surface = driver.allocate(396, 484);
+  const auto show = [&] { EXPECT_TRUE(driver.wait(driver.show({{surface}})).is_shown); };
+  show();
+  machine.pipe.set(kStatus, 1);
+  show();
+  show();
+  EXPECT_EQ(std::ranges::count_if(machine.session.syslog.lines,
+                                  [](const host::LogLine& line) {
+                                    return line.text.find("GP decompression failure") != std::string::npos;
+                                  }),
+            1);
+}
 }  // namespace

@@ -21,7 +21,7 @@ bool UPBlock_GenPipe_v2::get_programmed_size(u32* width, u32* height) const {
 bool UPBlock_GenPipe_v2::check_decompression_failure(bool clear) {
   const auto status = registers_.read<DecompressionStatus>();
   const bool has_failed = status.word & 1;
-  if (has_failed && clear) registers_.write(status);
+  if (has_failed && clear) stream.writeDirect(status, registers_.base);
   return has_failed;
 }
 

@@ -31,10 +31,6 @@ void PipeFaults::did_boot() {
   decompression_action_ = gxv_boot_arg("gxv_gp_decomp_err_action", decompression_action_);
 }
 
-bool PipeFaults::has_decompression_failure(u32 plane, bool only_checks) {
-  return planes_[plane].check_decompression_failure(!only_checks);
-}
-
 void PipeFaults::handle(u32 interrupts) {
   if (interrupts & kUnderrun) report_underrun(interrupts);
   check_gp_decompression();
@@ -52,7 +48,8 @@ void PipeFaults::handle(u32 interrupts) {
 void PipeFaults::report_underrun(u32 interrupts) {
   const auto place = pipe_.stream.read<UnderrunPosition>();
   const auto latency = [&](u32 offset) { return pipe_.stream.read<WordRegister<0>>(offset).word; };
-  const bool first = has_decompression_failure(0, true), second = has_decompression_failure(1, true);
+  const bool first = planes_[0].check_decompression_failure(false),
+             second = planes_[1].check_decompression_failure(false);
   const u32 frame = place.frame, line = place.line;
   const u32 figures[] = {latency(0x46148), latency(0x4614C), latency(0x4615C), latency(0x46168),
                          latency(0x4616C), latency(0x46160), latency(0x46190)};
@@ -66,18 +63,18 @@ void PipeFaults::report_underrun(u32 interrupts) {
               subpixels, first, second, coordinate);
 }
 
+// Failures that do not stop the image are acknowledged. Otherwise, the hardware would report them again with the next
+// frames, even for another layer.
 void PipeFaults::check_gp_decompression() {
-  const bool failed[] = {has_decompression_failure(0, true), has_decompression_failure(1, true)};
+  const bool failed[] = {planes_[0].check_decompression_failure(false),
+                         planes_[1].check_decompression_failure(false)};
   if (!failed[0] && !failed[1]) return;
   const bool enabled[] = {planes_[0].is_enabled(), planes_[1].is_enabled()};
-  bool has_any = false;
-  for (u32 i = 0; i < 2; ++i) {
-    if (!failed[i] || !enabled[i]) continue;
-    has_any = true;
-    if (action_ != kLog) has_decompression_failure(i, false);
-  }
-  if (!has_any) return;
-  if (action_ == kStop && gxv_boot_args_available())
+  const bool stops = action_ == kStop && gxv_boot_args_available();
+  for (u32 i = 0; i < 2; ++i)
+    if (failed[i] && !(enabled[i] && stops)) planes_[i].check_decompression_failure(true);
+  if (!(failed[0] && enabled[0]) && !(failed[1] && enabled[1])) return;
+  if (stops)
     KSQ_abort("GXV: GP decompression failure: [GP0:%u enable:%u]                    [GP1:%u enable:%u]\n",
               failed[0], enabled[0], failed[1], enabled[1]);
   if (action_ == kLog)

@@ -25,7 +25,6 @@ class PipeFaults {
  private:
   enum Action : u32 { kIgnore = 0, kLog = 1, kStop = 2 };
 
-  bool has_decompression_failure(u32 plane, bool only_checks);
   void report_underrun(u32 interrupts);
 
   PipeServices& pipe_;
