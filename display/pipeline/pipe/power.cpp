@@ -95,6 +95,7 @@ void UPPipe::stop_frame_output() {
 
 void UPPipe::reset_hardware() {
   constexpr u32 kTries = 10, kPause = 10'000;  // the pause is in microseconds
+  stream.write_base = 0;  // the end of the reset is reported there, not in the registers for immediate writes
   auto reset = stream.read<Reset>();
   reset.resets = 1;
   stream.writeDirect(reset);
