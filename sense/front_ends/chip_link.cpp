@@ -10,7 +10,7 @@ bool ChipLink::start(const ChipChannel& settings) {
     ignore(KSQ_semaphore_signal(&static_cast<ChipLink*>(self)->finished_));
   };
   return _ksq_scm_configure_channel(&sequencer_, channel_, &config) == KSQ_ST_OK &&
-         _ksq_scm_attach_handler(&sequencer_, channel_, KSQ_SCM_DONE, 0, finished, this) == KSQ_ST_OK;
+         _ksq_scm_attach_handler(&sequencer_, channel_, KSQ_SCM_THRESHOLD, 1, finished, this) == KSQ_ST_OK;
 }
 
 // Sends the words and receives the chip's answer. This takes less than two milliseconds.
@@ -23,7 +23,7 @@ bool ChipLink::transfer(u32 words) {
   if (_ksq_scm_set_result_ring(&sequencer_, channel_, reinterpret_cast<u32*>(received_), units, units, 1,
                                0) != KSQ_ST_OK ||
       _ksq_dev_attach_buffer(&sequencer_, channel_, program, units) != KSQ_ST_OK ||
-      _ksq_scm_arm_interrupt(&sequencer_, channel_, KSQ_SCM_DONE) != KSQ_ST_OK ||
+      _ksq_scm_arm_interrupt(&sequencer_, channel_, KSQ_SCM_THRESHOLD) != KSQ_ST_OK ||
       _ksq_scm_run(&sequencer_, channel_) != KSQ_ST_OK ||
       KSQ_semaphore_wait_timeout(&finished_, kTimeout) != KSQ_ST_OK)
     return false;

@@ -19,7 +19,8 @@ bool FrameChannel::start(u32 max_queued_frames) {
                                          units)) &&
          succeeds(_ksq_scm_set_result_ring(&sequencer_, channel_, ring_.data(),
                                            static_cast<u32>(ring_.size()), units, 1, 0)) &&
-         succeeds(_ksq_scm_attach_handler(&sequencer_, channel_, KSQ_SCM_DONE, 0, on_transfer_done, this)) &&
+         succeeds(
+             _ksq_scm_attach_handler(&sequencer_, channel_, KSQ_SCM_THRESHOLD, 1, on_transfer_done, this)) &&
          succeeds(_ksq_scm_set_trigger_mode(&sequencer_, channel_, true, false));
 }
 
@@ -38,7 +39,7 @@ void FrameChannel::on_frame_fetched() {
   }
   max_queued_frames_ = std::max(u32{max_queued_frames_}, KSQ_queue_count(&frames_));
   ignore(_ksq_scm_result_consume(&sequencer_, channel_, 1));
-  ignore(_ksq_scm_arm_interrupt(&sequencer_, channel_, KSQ_SCM_DONE));
+  ignore(_ksq_scm_arm_interrupt(&sequencer_, channel_, KSQ_SCM_THRESHOLD));
 }
 
 bool FrameChannel::wait(_ksq_semaphore& request) {

@@ -38,6 +38,23 @@ TEST(SensingStart, ConfiguresTheChipForEachModel) {
   }
 }
 
+// The touch controller and the optical front end start runs of these channels themselves.
+TEST(SensingStart, EachResultOfTheChipsCausesAnInterrupt) {
+  constexpr u32 kTouchChannel = 2, kOpticalChannel = 4;
+  constexpr u64 kTriggered = 1 << 2, kThresholdInterrupt = 1 << 6, kDoneInterrupt = 1 << 8,
+                kThreshold = 0xFF'0000, kOneResult = 1 << 16;
+  for (const char* const image : {"sensefw_wx72", "sensefw_wx73", "sensefw_wx74"}) {
+    host::SensingMachine machine(image);
+    machine.session.boot();
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.host.devices.contains(kOptical); }));
+    for (const u32 channel : {kTouchChannel, kOpticalChannel})
+      EXPECT_EQ(machine.sequencer.get(0x100 + 0x80 * channel) &
+                    (kTriggered | kThresholdInterrupt | kDoneInterrupt | kThreshold),
+                kTriggered | kThresholdInterrupt | kOneResult)
+          << image << ", channel " << channel;
+  }
+}
+
 TEST(SensingStart, SensingCoprocessorIsPoweredOnlyWhileItWorks) {
   constexpr u32 kCoprocessorDomain = 0x100;
   for (const bool retention : {true, false}) {

@@ -102,7 +102,6 @@ std::optional<IoStatus> count_and_convert_status(u8 status) {
 bool transfer(CleanGlassPacket::TransferPhase phase) {
   constexpr s64 kTimeout = 20'000;
   control_buffers.sent.phase = phase;
-  control.arm();
   control.run();
   return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.result_count();
 }

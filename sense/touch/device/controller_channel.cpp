@@ -3,11 +3,13 @@
 #include "kernel/memory/cache.h"
 
 bool TouchControllerChannel::start(const ChipChannel& settings, scm_handler done, bool is_called) {
+  has_handler_ = done;
   scm_channel_config config = settings.configuration();
   const auto succeeds = [](KSQ_status status) { return status == KSQ_ST_OK; };
   return succeeds(_ksq_scm_configure_channel(&sequencer, number_, &config)) &&
          attach_buffers(static_cast<u32>(sent_.size())) &&
-         (!done || succeeds(_ksq_scm_attach_handler(&sequencer, number_, KSQ_SCM_DONE, 0, done, nullptr))) &&
+         (!done ||
+          succeeds(_ksq_scm_attach_handler(&sequencer, number_, KSQ_SCM_THRESHOLD, 1, done, nullptr))) &&
          (!is_called || succeeds(_ksq_scm_set_trigger_mode(&sequencer, number_, true, false))) &&
          enable(true);
 }
@@ -19,7 +21,9 @@ bool TouchControllerChannel::attach_buffers(u32 words) {
 }
 
 void TouchControllerChannel::run(u32 words) {
-  if (attach_buffers(words)) ignore(_ksq_scm_run(&sequencer, number_));
+  if (!attach_buffers(words)) return;
+  if (has_handler_) arm();
+  ignore(_ksq_scm_run(&sequencer, number_));
 }
 
 u32 TouchControllerChannel::result_count() {

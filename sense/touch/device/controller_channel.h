@@ -11,11 +11,14 @@ class TouchControllerChannel {
       : sent_(sent), number_(number), received_(received) {}
 
   // The firmware starts each run of this channel. If `is_called` is set, the touch controller starts the runs instead.
+  // `done` is called when a run has ended.
   bool start(const ChipChannel& settings, scm_handler done = nullptr, bool is_called = false);
   bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer, number_, on) == KSQ_ST_OK; }
-  void arm() { ignore(_ksq_scm_arm_interrupt(&sequencer, number_, KSQ_SCM_DONE)); }
+  // Must be called after each call of `done` if the touch controller starts the runs. If a result still waits, `done` is
+  // called again immediately.
+  void arm() { ignore(_ksq_scm_arm_interrupt(&sequencer, number_, KSQ_SCM_THRESHOLD)); }
 
-  void run(u32 words);
+  void run(u32 words);  // discards earlier results
   u32 result_count();
   // Returns the oldest result. Once it is consumed, the next run of the channel may overwrite it.
   std::span<const u32> next_result();
@@ -30,4 +33,5 @@ class TouchControllerChannel {
 
   const u32 number_;
   const std::span<u32> received_;
+  bool has_handler_ = false;
 };

@@ -61,7 +61,6 @@ const LinkEvent* find_fault(std::span<const u8> message, const ZemblaPacket& rep
 
 bool transfer(u32 words) {
   constexpr s64 kTimeout = 20'000;  // in microseconds; a transfer takes less than one millisecond
-  control.arm();
   control.run(words);
   return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.result_count();
 }

@@ -55,7 +55,6 @@ bool fetch_packet_part(std::span<u8> part) {
     const auto message = fifo_out.pop_message();  // padded to whole words
     std::copy_n(message.begin(), std::min(message.size(), part.size()), part.begin());
   }
-  fifo_out.arm();
   return has_arrived;
 }
 
@@ -100,7 +99,6 @@ void acknowledge_packet(const ZemblaPacket& packet) {
   acknowledgements.set_header(
       {ZemblaTransfer::write, ZemblaTransfer::control, kAcknowledgementSize, packet.status | kFiller << 8});
   write_packet(acknowledgements.message(), answer, {});
-  acknowledgements.arm();
   acknowledgements.run(transfer_words_for(kAcknowledgementSize));
   is_acknowledging = true;
 }
