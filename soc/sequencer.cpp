@@ -273,7 +273,9 @@ void Sequencer::finish() {
     queue_.pop_front();
     ++statistics[channel].runs;
     store_results(channel);
-    channels_[channel].has_finished = true;
+    // A program that continues with each run has finished when the ring is full.
+    const ProgramLength length{static_cast<u32>(get(at(channel, kProgramLength)))};
+    channels_[channel].has_finished = !length.continues || channels_[channel].is_full;
   }
   run_next_program();
   update_interrupt_lines();

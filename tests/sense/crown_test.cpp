@@ -254,6 +254,18 @@ TEST_F(CrownTest, CountsTheSensorsFramesForEachFrameRate) {
   EXPECT_EQ(frames_at(kWaitsAtTurningRate), 0u);
 }
 
+TEST_F(CrownTest, EachSingleFrameAndEachFullBatchCausesAnInterrupt) {
+  constexpr u64 kFrameChannelControl = 0x180, kThresholdInterrupt = 1 << 6, kDoneInterrupt = 1 << 8;
+  const auto interrupts = [&] {
+    return machine.crown->sequencer.get(kFrameChannelControl) & (kThresholdInterrupt | kDoneInterrupt);
+  };
+  set(kPowerSaving, {0xAA, 0xAA, 0xAA, 0xAA, 1});
+  use(host::CrownMode::rotation);
+  EXPECT_EQ(interrupts(), kThresholdInterrupt);
+  use(host::CrownMode::orientation);
+  EXPECT_EQ(interrupts(), kDoneInterrupt);
+}
+
 TEST_F(CrownTest, SendsSensorPicturesEvenDuringRegisterAccesses) {
   constexpr u16 kExposureNow = 1234, kMask = 0x1F;
   use(host::CrownMode::rotation);

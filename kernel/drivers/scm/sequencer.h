@@ -32,9 +32,11 @@ enum KSQ_scm_event : u32 { KSQ_SCM_THRESHOLD = 0, KSQ_SCM_DONE = 1, KSQ_SCM_ABOR
 // Properties of a channel's buffer for its program or its results. KSQ_SCM_CONTINUES and KSQ_SCM_OPTION_3 only apply to
 // programs.
 enum KSQ_scm_buffer : u32 {
-  KSQ_SCM_FIXED = 1,      // `_ksq_scm_load_sequence` reuses the buffer
-  KSQ_SCM_OWNED = 2,      // allocated from the heap; freed when another buffer replaces it
-  KSQ_SCM_CONTINUES = 4,  // each run starts where the previous run ended, and not at the first word
+  KSQ_SCM_FIXED = 1,  // `_ksq_scm_load_sequence` reuses the buffer
+  KSQ_SCM_OWNED = 2,  // allocated from the heap; freed when another buffer replaces it
+  // Each run starts where the previous run ended, and not at the first word. KSQ_SCM_DONE then means that the ring is
+  // full.
+  KSQ_SCM_CONTINUES = 4,
   KSQ_SCM_OPTION_3 = 8,
 };
 

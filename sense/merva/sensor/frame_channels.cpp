@@ -25,9 +25,12 @@ void load_commands(bool in_batches) {
                                 kFrameWordCount, options));
 }
 
-void finish(u32 frames) {
+// A single frame ends with the first of these events, a batch with the second one, which a full ring causes.
+constexpr KSQ_scm_event kFrameEvent = KSQ_SCM_THRESHOLD, kBatchEvent = KSQ_SCM_DONE;
+
+void finish(u32 frames, KSQ_scm_event event) {
   ignore(_ksq_scm_result_consume(&crown_sequencer, kFrameChannel, frames));
-  ignore(_ksq_scm_arm_interrupt(&crown_sequencer, kFrameChannel, KSQ_SCM_THRESHOLD));
+  ignore(_ksq_scm_arm_interrupt(&crown_sequencer, kFrameChannel, event));
 }
 
 void enable_wake_timer(bool on) {
@@ -52,7 +55,7 @@ bool merva_start_frame_channels() {
 // Enables the channel that fetches frames. If `in_batches` is set, the commands for the last frame of a batch also stop
 // the chip.
 void merva_open_frame_channels(bool in_batches, scm_handler done) {
-  const u32 frames = in_batches ? kMervaBatchSize : 1, room = in_batches ? kMervaBatchSize : 2;
+  const u32 room = in_batches ? kMervaBatchSize : 2;
   std::memset(commands, 0, sizeof commands);
   for (auto& frame : commands) frame[0] = kFetchFrameCommand;
   if (in_batches) {
@@ -63,10 +66,12 @@ void merva_open_frame_channels(bool in_batches, scm_handler done) {
   load_commands(in_batches);
   ignore(_ksq_scm_set_result_ring(&crown_sequencer, kFrameChannel, frame_ring, room * kFrameWordCount,
                                   kFrameWordCount, 1, 0));
-  ignore(_ksq_scm_attach_handler(&crown_sequencer, kFrameChannel, KSQ_SCM_THRESHOLD, frames, done, nullptr));
+  ignore(_ksq_scm_attach_handler(&crown_sequencer, kFrameChannel, in_batches ? kBatchEvent : kFrameEvent, 1,
+                                 done, nullptr));
   ignore(_ksq_scm_enable_channel(&crown_sequencer, kFrameChannel, true));
-  if (in_batches) enable_wake_timer(true);
 }
+
+void merva_start_batches() { enable_wake_timer(true); }
 
 void merva_close_frame_channels() {
   enable_wake_timer(false);
@@ -77,7 +82,7 @@ void merva_close_frame_channels() {
 
 void merva_pop_frame(merva_frame& frame) {
   std::memcpy(&frame, scm_next_result(&crown_sequencer, kFrameChannel).data(), sizeof frame);
-  finish(1);
+  finish(1, kFrameEvent);
 }
 
 void merva_pop_frame_batch(merva_frame (&frames)[kMervaBatchSize]) {
@@ -87,7 +92,7 @@ void merva_pop_frame_batch(merva_frame (&frames)[kMervaBatchSize]) {
 
 void merva_prepare_frame_batch(bool immediately) {
   load_commands(true);
-  finish(kMervaBatchSize);
+  finish(kMervaBatchSize, kBatchEvent);
   ignore(_ksq_scm_result_consume(&crown_sequencer, kBatchTriggerChannel, 1));
   if (immediately) ignore(_ksq_scm_run(&crown_sequencer, kBatchTriggerChannel));
 }

@@ -8,6 +8,7 @@ constexpr u32 kMervaBatchSize = 4;
 
 bool merva_start_frame_channels();
 void merva_open_frame_channels(bool in_batches, scm_handler done);
+void merva_start_batches();  // starts the timer; call last, since the chip must be set up when it wakes
 void merva_close_frame_channels();
 
 // Called by the interrupt handler. These functions return the received frames, and prepare the channels for the next

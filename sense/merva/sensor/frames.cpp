@@ -127,6 +127,7 @@ void merva_chip_start() {
   handle_initial_chip_status();
   merva_exposure_start();
   if (merva_chip_mode == kMervaSingleFrames) merva_write_frame_rate();
+  if (in_batches) merva_start_batches();
   if (merva_chip_mode != kMervaDirectSensorAccess) ++merva_current_usage_statistics().starts;
 }
 
