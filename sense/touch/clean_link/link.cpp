@@ -45,7 +45,7 @@ struct PacketBuffers {
 PacketBuffers control_buffers{
     {.phase = CleanGlassPacket::write, .is_event = 0, .type = CleanGlassPacket::reply, .length = 0}};
 PacketBuffers event_buffers{
-    {.phase = CleanGlassPacket::read, .is_event = 1, .type = CleanGlassPacket::event, .length = 0}};
+    {.phase = CleanGlassPacket::read, .is_event = 1, .header_size = 0, .type = {}, .length = 0, .one = 0}};
 PacketBuffers acknowledgement_buffers{{.phase = CleanGlassPacket::write,
                                        .is_event = 1,
                                        .type = CleanGlassPacket::event_to_acknowledge,
