@@ -15,7 +15,9 @@ constexpr u16 kFetchFrameCommand = chip_command(kStreamFromPort, 3),
               kSetRateCommand = chip_command(kWriteRegisters, kMervaRateRegister);
 
 alignas(64) u16 commands[kMervaBatchSize][2 * kFrameWordCount];
-alignas(64) u32 frame_ring[kMervaBatchSize * kFrameWordCount];
+struct alignas(64) {  // shares no cache line with other data
+  u32 words[kMervaBatchSize * kFrameWordCount];
+} frame_ring;
 alignas(64) u32 wake_command = kSetRateCommand | merva_rate_mask(kMervaTurningFrameRateIndex) << 16;
 alignas(64) u32 wake_answer;
 
@@ -64,7 +66,7 @@ void merva_open_frame_channels(bool in_batches, scm_handler done) {
   }
   KSQ_cache_clean(commands, sizeof commands);
   load_commands(in_batches);
-  ignore(_ksq_scm_set_result_ring(&crown_sequencer, kFrameChannel, frame_ring, room * kFrameWordCount,
+  ignore(_ksq_scm_set_result_ring(&crown_sequencer, kFrameChannel, frame_ring.words, room * kFrameWordCount,
                                   kFrameWordCount, 1, 0));
   ignore(_ksq_scm_attach_handler(&crown_sequencer, kFrameChannel, in_batches ? kBatchEvent : kFrameEvent, 1,
                                  done, nullptr));
@@ -86,8 +88,8 @@ void merva_pop_frame(merva_frame& frame) {
 }
 
 void merva_pop_frame_batch(merva_frame (&frames)[kMervaBatchSize]) {
-  KSQ_dcache_invalidate(frame_ring, sizeof frame_ring);
-  std::memcpy(frames, frame_ring, sizeof frames);
+  KSQ_dcache_invalidate(frame_ring.words, sizeof frame_ring.words);
+  std::memcpy(frames, frame_ring.words, sizeof frames);
 }
 
 void merva_prepare_frame_batch(bool immediately) {
