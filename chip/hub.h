@@ -6,16 +6,10 @@ namespace chip {
 
 constexpr u64 kAlwaysOnWrapperRegistersAddress = 0xF170'0000, kAlwaysOnControlBlockAddress = 0x2'4C00'0000;
 
-// One block switches the power and the clocks of the always-on part. Its first page drives some pins.
-constexpr u64 kPowerBlockAddress = 0x2'3D20'0000, kPowerBlockSize = 0xF'6000,
-              kSystemPinsAddress = kPowerBlockAddress;
-constexpr u64 kAlwaysOnPowerManagerAddress = kPowerBlockAddress + 0x1000,
-              kAlwaysOnPowerManagerSize = kPowerBlockSize - 0x1000;
-constexpr u64 power_manager_offset(u64 offset) {
-  return kPowerBlockAddress + offset - kAlwaysOnPowerManagerAddress;
-}
-constexpr u64 always_on_power_state(u32 device) { return 0x8'7000 + 8 * device; }
-constexpr u64 always_on_power_configuration_address(u32 device) { return 0x9'0000 + 8 * device; }
+// Switches the power and the clocks of the always-on part.
+constexpr u64 kAlwaysOnPowerManagerAddress = 0x2'3D20'0000, kAlwaysOnPowerManagerSize = 0xF'6000;
+constexpr u64 always_on_power_state(u32 device) { return 0x8'8000 + 8 * device; }
+constexpr u64 always_on_power_configuration_address(u32 device) { return 0x9'1000 + 8 * device; }
 
 // Links to other coprocessors. Each link has the same number at both ends.
 constexpr MailboxLink kSensingLink{1, kSensingAddressMaps[0].wrapper + kMailboxOffset,
@@ -29,7 +23,6 @@ constexpr u64 kSystemControllerDoorbellsAddress = 0x2'3E44'8000;
 constexpr MemoryWindow kAlwaysOnStorageWindows[] = {
     {"always-on control", kAlwaysOnPeripheralsAddress, 0x1000},
     {"power gates", kAlwaysOnPeripheralsAddress + 0x1'4000, 0x14},
-    {"system pins", kSystemPinsAddress, 0x1000},
     {"bluetooth control", kBluetoothBlockAddress + 0x1A0, 56},
     {"bluetooth state", kBluetoothBlockAddress + 0x1D8, 24},
 };

@@ -24,7 +24,6 @@ inline PowerDomain& dram_power_domain = power_domains[1];
 inline PowerDomain& display_power_domain = power_domains[2];  // powers the display's coprocessor
 
 extern PinController pins;
-extern PinController system_pins;  // pins of other processors; their registers must be mapped before use
 
 // Sequencers 0 to 2 have an SPI bus each; sequencers 3 and 4 have an I2C bus each, named "i2cm0" and "i2cm1". The
 // firmware drives "i2cm2" without a sequencer.

@@ -90,7 +90,6 @@ constinit Mailbox bluetooth_inbox = inbox(kAlwaysOnWrapperRegistersAddress, kBlu
 constinit Mailbox bluetooth_outbox = outbox(kBluetoothLink);
 
 constinit PinController pins({kPinsAddress, kRegisterPageSize}, {.first_line = kFirstPinInterrupt});
-constinit PinController system_pins({kSystemPinsAddress, kRegisterPageSize}, {});
 
 constinit SerialInterface serial_interfaces[3] = {
     SerialInterface({serial_interface_address(0), kRegisterPageSize}),
@@ -147,7 +146,7 @@ constinit const std::array<PinSetting, 2> baseband_pins{
     {{kBasebandReceivePin, KSQ_PIN_FUNCTION_1}, {kBasebandTransmitPin, KSQ_PIN_FUNCTION_1}}};
 
 constinit RegisterWindow audio_register_windows[] = {
-    {kPowerBlockAddress, kPowerBlockSize},
+    {kAlwaysOnPowerManagerAddress, kAlwaysOnPowerManagerSize},
     {kAlwaysOnPeripheralsAddress, kRegisterPageSize},
     {kMicrophoneInterfaceAddress, kMicrophoneInterfaceSize},
     {kDecimatorAddress, kDecimatorSize},

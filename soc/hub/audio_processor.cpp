@@ -48,9 +48,7 @@ AudioProcessor::AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports
 bool AudioProcessor::has_firmware() const { return wrapper_.get(kFirmwareInterruptEnables) == 7; }
 
 bool AudioProcessor::is_playing() const {
-  const auto power = [this](u64 offset) {
-    return chip_.power_manager.get(chip::power_manager_offset(offset));
-  };
+  const auto power = [this](u64 offset) { return chip_.power_manager.get(offset); };
   for (const u64 domain : kPowerDomains)
     if (PowerManager::PowerState{static_cast<u32>(power(domain))}.actual != 15) return false;
   return power(kClockRegister) >> 31 & 1 && has_firmware() && memory_.get(kDetentPort) & 1 &&

@@ -55,9 +55,7 @@ Microphone::Microphone(Chip& chip, Shim& shim, const Pins& pins)
   shim.connect(Shim::receive, chip::kMicrophoneShimChannel, output_);
 }
 
-u64 Microphone::power(u64 offset) const {
-  return chip_.power_manager.get(chip::power_manager_offset(offset));
-}
+u64 Microphone::power(u64 offset) const { return chip_.power_manager.get(offset); }
 
 u64 Microphone::clock_frequency() const {
   const auto is_on = [this](u64 offset) {

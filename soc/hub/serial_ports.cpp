@@ -51,7 +51,7 @@ u64 SerialPorts::frame_rate(u32 port) const {
   // `clock` is the number of the port whose clock generator times this port's frames.
   const u64 clock = (get(kFrameGenerator + 4) & 15) - 1;
   if (clock >= frames_.size() || !(get(kFrameGenerator) & kEnabledBit)) return 0;
-  const u64 master = chip_.power_manager.get(chip::power_manager_offset(kMasterClockRegisters + 4 * clock));
+  const u64 master = chip_.power_manager.get(kMasterClockRegisters + 4 * clock);
   const u64 selection = ports_.get(kRegisterStride * clock + kClockSource), divisor = selection >> 8 & 0x1F;
   const bool master_runs = master >> 31 & 1,
              generator_runs = ports_.get(kRegisterStride * clock + kClockGenerator) & kEnabledBit;

@@ -177,10 +177,9 @@ class SMCLink final : public HMXService {
   }
 
   static void release_pins() {
-    constexpr u32 kReleased = 0x10'040B, kSystemPin = 49;
+    constexpr u32 kReleased = 0x10'040B, kPowerDevice = 0x31;
     for (const u32 pin : {0, 5, 6, 32, 33}) KSQ_require(pins.configure(pin, kReleased, nullptr));
-    KSQ_require(KSQ_dev_map_registers(&system_pins));
-    KSQ_require(system_pins.configure(kSystemPin, 0, nullptr));
+    KSQ_require(_ksq_pmgr_set_target_state(kPowerDevice, KSQ_DEVICE_OFF));
   }
 
   ServiceRecord *compass_ = nullptr, *motion_ = nullptr;

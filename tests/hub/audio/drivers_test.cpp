@@ -87,7 +87,7 @@ TEST_F(AudioDrivers, AreFoundByName) {
 }
 
 TEST_F(AudioDrivers, TheCrashLogShowsTheLastClockChanges) {
-  constexpr u64 kClock = chip::kPowerBlockAddress + 0x3500C;
+  constexpr u64 kClock = chip::kAlwaysOnPowerManagerAddress + 0x3500C;
   constexpr u32 kOn = 1u << 31, kPending = 1 << 30;
   ASSERT_EQ(use('mck1', 'clk ', enable), IoStatus::ok);
   machine.session.crash_logs.request();
@@ -128,7 +128,7 @@ TEST_F(AudioDrivers, SerialPortSendsAndReceivesSamples) {
   ASSERT_EQ(drivers.command(kUseStream, bytes_of(u32{0})).status, IoStatus::ok);
   EXPECT_EQ(ports.frame_rate(kPort), 0u);
   for (const u64 domain : {0x88010, 0x880A0, 0x880A8, 0x880B0})
-    EXPECT_EQ(machine.chip.power_manager.get(chip::power_manager_offset(domain)) & 0xF, 0u);
+    EXPECT_EQ(machine.chip.power_manager.get(domain) & 0xF, 0u);
 }
 
 struct AudioProcessor : AudioDrivers {

@@ -66,7 +66,7 @@ struct AudioFailures : testing::Test {
     using namespace chip;
     const auto watch_power = [this](u64 offset, u64 size, u32 pending) {
       registers.emplace_back(machine.chip.core, steps, machine.chip.power_manager,
-                             kAlwaysOnPowerManagerAddress, power_manager_offset(offset), size, pending);
+                             kAlwaysOnPowerManagerAddress, offset, size, pending);
     };
     watch_power(0x3'5004, 0x5C, 1u << 30);            // clocks
     watch_power(0x3'9808, 0x30, 1u << 30 | 1 << 18);  // clocks of the microphones
@@ -81,9 +81,9 @@ struct AudioFailures : testing::Test {
     watch_interface(0x10, 0, 1 << 0);    // start
     watch_interface(0x24, 1 << 0, ~0u);  // reset
   }
-  static constexpr u64 kPower = chip::kPowerBlockAddress, kGate = 0x500;
+  static constexpr u64 kPower = chip::kAlwaysOnPowerManagerAddress, kGate = 0x500;
 
-  u64 power(u64 offset) { return machine.chip.power_manager.get(chip::power_manager_offset(offset)); }
+  u64 power(u64 offset) { return machine.chip.power_manager.get(offset); }
 
   // Returns the registers of all clocks and power domains that are switched on.
   std::set<u64> powered() {

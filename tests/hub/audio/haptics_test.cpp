@@ -330,7 +330,7 @@ TEST_F(Haptics, AudioHardwarePowersOffEvenIfTheAudioProcessorHangs) {
   soc::AudioProcessor& processor = machine.board.audio_processor;
   const auto power = [&] {
     constexpr u64 kDomain = 0x880A8;
-    return machine.chip.power_manager.get(chip::power_manager_offset(kDomain));
+    return machine.chip.power_manager.get(kDomain);
   };
   const u64 off = power();
   for (bool* const fault : {&processor.has_stuck_fifos, &processor.has_stuck_units}) {

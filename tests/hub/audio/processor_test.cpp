@@ -27,9 +27,7 @@ struct Playing {
   void load_firmware() { ASSERT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok); }
 
   u32 number(u32 node, u32 property) { return Reader(audio.property(node, property).data).read<u32>(); }
-  u32 power_of(u64 domain) const {
-    return machine.chip.power_manager.get(chip::power_manager_offset(domain)) & 0xF;
-  }
+  u32 power_of(u64 domain) const { return machine.chip.power_manager.get(domain) & 0xF; }
   bool can_tap() {
     const u64 before = machine.board.motor.pulses.size();
     if (haptics.power('pwrd') != IoStatus::ok || haptics.tap(0) != IoStatus::ok) return false;
@@ -55,12 +53,11 @@ TEST(AudioProcessor, RecoversWhenItsPowerDomainWorksAgain) {
   for (const u64 offset : kDomains)
     for (const u32 before : {'idle', 'pwrd'}) {
       SCOPED_TRACE(testing::Message() << std::hex << offset << " from " << FourCharacterText(before).text);
-      const u64 place = chip::power_manager_offset(offset);
       ASSERT_EQ(it.haptics.power(before), IoStatus::ok);
-      it.machine.chip.power_manager.hold(place, true);
+      it.machine.chip.power_manager.hold(offset, true);
       EXPECT_EQ(it.haptics.power(before == 'idle' ? 'pwrd' : 'idle'), IoStatus::timed_out);
       EXPECT_EQ(it.number('aohp', kChainState), 'idle');
-      it.machine.chip.power_manager.hold(place, false);
+      it.machine.chip.power_manager.hold(offset, false);
       EXPECT_TRUE(it.can_tap());
       EXPECT_TRUE(is_off());
     }
