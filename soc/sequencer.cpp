@@ -82,6 +82,10 @@ SerialSettings settings_at(const ChipInterface& chip, u64 address) {
           divisor * kMicrosecond / (control.first_clock ? kFastClockMegahertz : kSlowClockMegahertz),
           !control.normal_select};
 }
+
+void check_width(int width) {
+  if (width != 4) throw std::runtime_error("the sequencer's registers have 32 bits");
+}
 }  // namespace
 
 Sequencer::Channel::Channel(Sequencer& sequencer, u32 number)
@@ -105,6 +109,7 @@ void Sequencer::set64(u64 offset, u64 value) {
 bool Sequencer::is_queued(u32 channel) const { return std::ranges::find(queue_, channel) != queue_.end(); }
 
 u64 Sequencer::read(u64 offset, int width) {
+  check_width(width);
   switch (offset) {
     case kThresholdEvents: return pending_events(false);
     case kDoneEvents: return pending_events(true);
@@ -118,6 +123,7 @@ u64 Sequencer::read(u64 offset, int width) {
 }
 
 void Sequencer::write(u64 offset, int width, u64 value) {
+  check_width(width);
   const u32 word = static_cast<u32>(value);
   const u64 inside = offset - kChannelRegisters, channel = inside / kChannelStride;
   if (offset == kTriggerTypes) {  // setting a line's bit in one half clears it in the other

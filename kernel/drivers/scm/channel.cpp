@@ -51,7 +51,7 @@ u32 count_entries(const Sequencer& scm, u32 channel) {
   if (!state.capacity) return 0;
   const Registers registers(scm);
   const u64 position =
-      state.saved_position ? state.saved_position : read_ring_address<RingPosition>(registers, channel);
+      state.saved_position ? state.saved_position : read_two_words<RingPosition>(registers, at(channel));
   // Subtracts 1, since the consumer index points to the word before the next unread entry. Adds the capacity, since the
   // hardware's position may already have wrapped around.
   const u32 distance = static_cast<u32>((position - consumer_address(state)) / sizeof(u32));

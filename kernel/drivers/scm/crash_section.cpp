@@ -14,7 +14,7 @@ u32 _ksq_scm_write_crashlog(void* context, u8* output, u32 capacity) {
   const CrashLogSequencer section{.address = scm.base,
                                   .block = read<SequencerControl>(registers).word,
                                   .halted = read<Halt>(registers).word,
-                                  .error = read<Error>(registers).word,
+                                  .error = read_error(registers).word,
                                   .results = read<ThresholdEvents>(registers).word,
                                   .finished = read<DoneEvents>(registers).word,
                                   .active = read<ActiveChannel>(registers).word,

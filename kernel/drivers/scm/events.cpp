@@ -36,7 +36,7 @@ u32 find_failed_channel(const Sequencer& scm) {
   u32 failed = kNoScmChannel;
   u64 latest = 0;
   for (u32 channel = 0; channel < scm.channels; ++channel)
-    if (const u64 time = read<ErrorTime>(scm, at(channel)).word; time > latest) {
+    if (const u64 time = read_two_words<ErrorTime>(scm, at(channel)); time > latest) {
       latest = time;
       failed = channel;
     }
@@ -61,7 +61,7 @@ void handle_error_interrupt(void* device) {
   Sequencer& scm = *static_cast<Sequencer*>(device);
   set_sequencer_enabled(scm, false);
   ignore(KSQ_interrupt_disable(scm.error_line));
-  const Error error = read<Error>(scm);
+  const Error error = read_error(scm);
   const u32 channel = find_failed_channel(scm);
   const u32 kind = error.second_kind ? KSQ_SCM_SECOND_ERROR : KSQ_SCM_ERROR;
   const KSQ_status status = error.unanswered ? KSQ_ST_UNKNOWN_STATE : KSQ_ST_TIMED_OUT;
@@ -109,7 +109,7 @@ KSQ_status _ksq_scm_disarm_interrupts(Sequencer* scm, u32 channel) {
 
 KSQ_status _ksq_scm_get_error_status(Sequencer* scm, u64* status) {
   if (!status) return KSQ_ST_INVALID;
-  *status = read<Error>(*scm).word;
+  *status = read_error(*scm).word;
   return KSQ_ST_OK;
 }
 

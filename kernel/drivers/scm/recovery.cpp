@@ -10,8 +10,8 @@ namespace {
 void halt(Sequencer& scm, u32 channel) {
   scm_channel* const state = scm.table[channel];
   if (!state || state->halted) return;
-  state->saved_position = read_ring_address<RingPosition>(scm, channel);
-  state->saved_consumer = read_ring_address<RingConsumer>(scm, channel);
+  state->saved_position = read_two_words<RingPosition>(scm, at(channel));
+  state->saved_consumer = read_two_words<RingConsumer>(scm, at(channel));
   state->halted = true;
 }
 

@@ -1,4 +1,4 @@
-// Registers of the sequencer.
+// Registers of the sequencer, 32 bits each. Longer values are in two of them, and must be read as two words.
 #pragma once
 #include "kernel/core/interrupts.h"
 #include "kernel/devices/window.h"
@@ -29,7 +29,7 @@ union Configuration {
   static constexpr u64 offset = 0x0C;
   u32 word = 0;
 };
-union Error {
+union Error {  // in two words
   static constexpr u64 offset = 0x10;
   u64 word = 0;
   Bit64<0> unanswered;
@@ -97,10 +97,7 @@ union ChannelOptions {
   Bit32<30> flag_b;
   Bit32<31> flag_a;
 };
-union ErrorTime {
-  static constexpr u64 offset = 0x118;
-  u64 word = 0;
-};
+using ErrorTime = WordRegister<0x118>;  // in two words
 union AuxiliaryControl {
   static constexpr u64 offset = 0x120;
   u32 word = 0;
@@ -134,11 +131,12 @@ void write_address(Registers registers, u32 channel, u64 address) {
   write(registers, First{static_cast<u32>(address >> 32)}, at(channel) + 4);
 }
 template <typename First>
-u64 read_ring_address(Registers registers, u32 channel) {
-  const u64 low = read<First>(registers, at(channel)).word;
-  const u64 high = read<First>(registers, at(channel) + 4).word;
+u64 read_two_words(Registers registers, u64 displacement = 0) {
+  const u64 low = read<WordRegister<First::offset>>(registers, displacement).word;
+  const u64 high = read<WordRegister<First::offset>>(registers, displacement + 4).word;
   return high << 32 | low;
 }
+inline Error read_error(Registers registers) { return {read_two_words<Error>(registers)}; }
 
 // Changes a channel's control word with interrupts masked, since the channel's handlers change it as well. `run` and
 // `idle` are written as 0 unless `change` sets them, since writing back a 1 that was read from `run` would start
