@@ -29,6 +29,8 @@ struct MailboxLayout {
   static MailboxLayout of(MailboxKind kind, u32 index, bool remote);
 
   constexpr u32 interrupt_bits() const { return not_full_bit | non_empty_bit; }
+  // The mask bits of all mailboxes in a block. The other bits may belong to error interrupts, which stay enabled.
+  static constexpr u32 kAllInterruptBits = 0x5555'1111;
 
   u32 control, send, receive;
   u32 not_full_bit, non_empty_bit;

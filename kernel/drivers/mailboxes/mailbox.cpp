@@ -66,7 +66,7 @@ KSQ_status Mailbox::map() {
   if (remote) return KSQ_ST_OK;
   // After a restart of the image, links of its previous run may still request interrupts, which only the mailbox can
   // mask. Without a handler, they would never end. The host's mailbox starts first, so it masks those of all links.
-  if (!index) registers().mask(~0u);
+  if (!index) registers().mask(MailboxLayout::kAllInterruptBits);
   const auto callback = [](void* self, const KSQ_power_change& change) {
     static_cast<Mailbox*>(self)->on_power_changed(change);
   };

@@ -221,6 +221,14 @@ TEST_F(MailboxTest, OverflowStopsTheImageAndUnmapsTheRegisters) {
   EXPECT_EQ(_ksq_mailbox_receive(&inbox, &message), KSQ_ST_NO_DEVICE);
 }
 
+TEST_F(MailboxTest, LeavesErrorInterruptsEnabledWhenItStarts) {
+  constexpr u64 kMaskSet = 0x100, kMaskClear = 0x104;
+  block.write(kMaskClear, 4, ~0u);
+  Mailbox first{{kBlock}, {.main_line = chip::kInboxInterrupt}};
+  EXPECT_EQ(first.start(), KSQ_ST_OK);
+  EXPECT_EQ(block.read(kMaskSet, 4), 0x5555'1111u);
+}
+
 TEST_F(MailboxTest, SendingOnAReceivingMailboxStopsTheImage) {
   MailboxMessage message{};
   EXPECT_THROW(ignore(_ksq_mailbox_send(&inbox, &message, 0)), Stopped);
