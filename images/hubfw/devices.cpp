@@ -45,8 +45,6 @@ constexpr RegisterWindow shim_channel(u32 number) {
   return {kAlwaysOnShimAddress + 0x4000 * u64{number}, 0x4000};
 }
 
-constexpr u32 kClockDividerFor400Kilohertz = 3;  // clock divider
-
 constexpr RegisterPatch kTunables[] = {
     {kAlwaysOnPeripheralsAddress, kRegisterPageSize, 0x0, 4, 0xFFFF'FFFC, 0x1E8},
     {kAlwaysOnPeripheralsAddress, kRegisterPageSize, 0x40C, 4, 0xFF00'00FF, 0x23'4000},
@@ -108,10 +106,7 @@ constinit Sequencer sequencers[5] = {
     make_sequencer(4, two_wire_interfaces[1], Sequencer::kNotifiesParent),
 };
 constinit CommandBus command_bus({kCommandBusAddress, kCommandBusSize},
-                                 {.line = kCommandBusInterrupt,
-                                  .time_limit = 10'000,
-                                  .control_bits = kClockDividerFor400Kilohertz,
-                                  .max_write_size = 255});
+                                 {.line = kCommandBusInterrupt, .time_limit = 10'000, .max_write_size = 255});
 
 constinit RandomGenerator _ksq_prng_device({.entropy = &hub_patch_random_entropy,
                                             .chip_id = &hub_patch_chip_id,

@@ -82,10 +82,11 @@ KSQ_status CommandBus::remove_user() {
 
 void CommandBus::restore_registers() {
   const Registers registers(*this);
-  Control settings{.word = control_bits};
+  Control settings = control_bits ? Control{.word = control_bits} : read<Control>(registers);
   settings.release_bus = settings.reset_commands = settings.reset_received = settings.on = 1;
   write(registers, settings);
-  for (u32 i = 0; i < kTimingWordCount; ++i) write(registers, Timing{timing[i]}, sizeof(u32) * i);
+  if (timing[0])
+    for (u32 i = 0; i < kTimingWordCount; ++i) write(registers, Timing{timing[i]}, sizeof(u32) * i);
   Enable enable;
   enable.on = 1;
   write(registers, enable);

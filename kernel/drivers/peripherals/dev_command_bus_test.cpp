@@ -107,6 +107,16 @@ TEST_P(CommandBusTest, SendsTheBytesOfEachTransfer) {
   EXPECT_EQ(size, 2u);
 }
 
+TEST_P(CommandBusTest, KeepsTheHardwaresTimingUnlessTheImageDefinesAnother) {
+  constexpr u64 kControl = 0x1C, kTiming = 0x2C;
+  model.set(kControl, 9);
+  model.set(kTiming, 0x1234);
+  CommandBus bus({kBase, 0x1000}, {.line = kLine});
+  ASSERT_EQ(bus.start(), KSQ_ST_OK);
+  EXPECT_EQ(model.get(kControl) & 0xFF, 9u);
+  EXPECT_EQ(model.get(kTiming), 0x1234u);
+}
+
 TEST_P(CommandBusTest, VerifiesTheCheckCodeOfTransfers) {
   CommandBus bus({kBase, 0x1000}, settings(true));
   ASSERT_EQ(bus.start(), KSQ_ST_OK);

@@ -17,9 +17,9 @@ union TwoWireControl {
   static constexpr u64 offset = 0x1C;
   u32 word = 0;
   Field32<9, 10> reset_fifos;
-  Bit32<11> on;
+  Field32<8, 11> start;  // releases the bus, resets the FIFOs and switches the controller on
 };
-constexpr u32 kErrorInterrupts = 0x6A0'0040 | 1 << 23;  // timeouts, bus errors and missing acknowledgements
+constexpr u32 kErrorInterrupts = 0x6A0'0040;  // timeouts, bus errors and missing acknowledgements
 }  // namespace
 
 KSQ_status TwoWireInterface::start() {
@@ -32,7 +32,7 @@ KSQ_status TwoWireInterface::start() {
 }
 
 void TwoWireInterface::switch_on() {
-  modify<TwoWireControl>(*this, [](TwoWireControl& control) { control.on = 1; });
+  modify<TwoWireControl>(*this, [](TwoWireControl& control) { control.start = 15; });
   TwoWireEnable enable;
   enable.on = 1;
   write(*this, enable);
