@@ -162,6 +162,8 @@ void DmaShimChannel::program() {
   placement.start = fifo_start / 4;
   placement.size = fifo_size / 4;
   ::write(window, ChannelEnable{0}, registers());
+  for (int i = 0; i < 2; ++i) ::read<ChannelEnable>(window, registers());  // wait until the write has arrived
+  ::write(window, ChannelEnable{0}, registers());
   ::write(window, PeripheralAddressLow{static_cast<u32>(peripheral)}, registers());
   ::write(window, placement, registers());
   ::write(window, ServiceThreshold{threshold}, registers());
