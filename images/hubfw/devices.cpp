@@ -87,7 +87,9 @@ constinit Mailbox display_outbox = outbox(kDisplayLink);
 constinit Mailbox bluetooth_inbox = inbox(kAlwaysOnWrapperRegistersAddress, kBluetoothLink);
 constinit Mailbox bluetooth_outbox = outbox(kBluetoothLink);
 
-constinit PinController pins({kPinsAddress, kRegisterPageSize}, {.first_line = kFirstPinInterrupt});
+// The fourth interrupt group belongs to the sensing coprocessor, which shares this block.
+constinit PinController pins({kPinsAddress, kRegisterPageSize},
+                             {.first_line = kFirstPinInterrupt, .reserved_groups = 1 << 3});
 
 constinit SerialInterface serial_interfaces[3] = {
     SerialInterface({serial_interface_address(0), kRegisterPageSize}),
@@ -122,11 +124,11 @@ constinit const std::span<const RegisterPatch> HMX_register_tunables = kTunables
 constinit const std::span<const ClockSetting> HMX_clock_settings = kClocks;
 std::span<const PinSetting> HMX_gpio_table_get() { return HMX_gpio_table; }
 
+// Uses the first bank of interrupt registers. The second one belongs to the DMA shim coprocessor.
 constinit DmaShim dma_shim({kAlwaysOnShimControlAddress, 0x2000}, 0,
                            {.request = kAlwaysOnShimInterrupt,
                             .done = kAlwaysOnShimInterrupt + 1,
-                            .unavailable = kAlwaysOnShimInterrupt + 2},
-                           1);
+                            .unavailable = kAlwaysOnShimInterrupt + 2});
 constinit Uart baseband_uart({kBasebandUartAddress, kRegisterPageSize}, {.line = kBasebandUartInterrupt});
 constinit DmaShimChannel baseband_transmitter(shim_channel(kBasebandShimChannel), dma_shim,
                                               {.number = kBasebandShimChannel,

@@ -14,7 +14,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       command_bus(chip, command_bus_wires, chip::kCommandBusInterrupt),
       shim(chip,
            {chip::kAlwaysOnShimInterrupt + 2, chip::kAlwaysOnShimInterrupt + 1, chip::kAlwaysOnShimInterrupt},
-           Shim::kAlwaysOnInterruptGroupOffset),
+           Shim::kInterruptGroupOffset),
       baseband_uart(chip, chip::kBasebandUartInterrupt),
       baseband(chip, pins, baseband_uart),
       ranging_radio(chip, pins),
