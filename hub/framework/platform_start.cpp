@@ -49,8 +49,6 @@ void power_on_hardware_blocks() {
   set_device_states({0x0B, 0x0C, 0x0D}, KSQ_DEVICE_ON);
   set_device_states({0x02, 0x03, 0x04, 0x05}, KSQ_DEVICE_OFF);
   set_device_states({0x31, 0x62, 0x63, 0x4A}, KSQ_DEVICE_ON);
-  set_power_state_bit28({0x31, 0x62, 0x63});
-  set_device_states({0x06}, KSQ_DEVICE_ON);
 }
 
 void start_buses() {
@@ -63,6 +61,8 @@ void start_buses() {
     KSQ_require(KSQ_crashlog_register_handler(kCrashSequencer, 0x101, _ksq_scm_write_crashlog, &sequencer));
   }
   KSQ_require(command_bus.start());
+  set_power_state_bit28({0x31, 0x62, 0x63});
+  set_device_states({0x06}, KSQ_DEVICE_ON);
 }
 
 // Discards all messages until the route's endpoint gets another callback. A Bluetooth controller without an answer may
