@@ -13,6 +13,7 @@ using namespace ct836;
 
 namespace {
 constexpr const char* kName = "CT836";
+constexpr u32 kTrigger = 0;  // the sequencer's trigger option for the chip's pin
 constexpr HMXSequenceItem kReadSample[] = {set_read_address(kSample), read_bytes(kSampleSize)};
 }  // namespace
 
@@ -27,7 +28,7 @@ IoStatus Ct836::modify_register(u32 number, u8 clear, u8 set) {
 IoStatus Ct836::probe(u32&) {
   port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   port_.configure(HMXRegisterPort::kStreamChannel);
-  port_.enable(HMXRegisterPort::kStreamChannel, 0);
+  port_.enable(HMXRegisterPort::kStreamChannel, kTrigger);
   IoStatus status = read(kReadBeforeDeviceId, chip_);
   if (status == IoStatus::ok) status = read(kDeviceId, chip_);
   if (status == IoStatus::ok && (chip_ & kChipIdMask) != kCt836ChipId) status = IoStatus::unsupported;
@@ -38,7 +39,7 @@ IoStatus Ct836::probe(u32&) {
 IoStatus Ct836::start(RunLoop& main) {
   samples_.init<&Ct836::handleData, &Ct836::restart>(this);
   samples_.attach(main, port_);
-  samples_.arm(kReadSample);
+  samples_.arm(kReadSample, IOPeriodicIntr::kMaxStoredFrames, kTrigger);
   has_light_.init<&Ct836::report>(this);
   main.addEventSource(has_light_);
   HMX_event_source_enable(has_light_);

@@ -7,6 +7,7 @@
 
 #include "chip/hub.h"
 #include "host/hub/machine.h"
+#include "hub/sensors/properties.h"
 #include "kernel/protocol/system_endpoints.h"
 
 namespace {
@@ -52,6 +53,25 @@ TEST_F(HubStart, WritesTheExpectedValuesIntoRegisters) {
   session.run_for(soc::kMillisecond);
   for (const auto& [window, offset, value] : registers)
     EXPECT_EQ(window.get(offset), value) << std::hex << offset << ", to become " << value;
+}
+
+// The simulated sequencers start with either option, but real ones may only start with the right one.
+TEST_F(HubStart, SelectsHowEachSensorTriggersItsSequencer) {
+  constexpr u64 kMode = 0x10C, kChannelStride = 0x80, kTriggerOption = 1 << 3;
+  session.boot();
+  for (const char* const sensor : {"accel", "compass", "pressure"})
+    EXPECT_EQ(machine.driver.service(sensor).set(kReportInterval, u32{100'000}), IoStatus::ok);
+  session.run_for(10 * soc::kMillisecond);
+  const struct {
+    const char* sensor;
+    u32 sequencer, channel;
+    bool option;
+  } channels[] = {
+      {"accel", 0, 5, true}, {"compass", 3, 5, true}, {"pressure", 3, 1, false}, {"als", 3, 2, false}};
+  for (const auto& [sensor, sequencer, channel, option] : channels) {
+    const u64 mode = machine.board.sequencers[sequencer].get(kMode + kChannelStride * channel);
+    EXPECT_EQ((mode & kTriggerOption) != 0, option) << sensor;
+  }
 }
 
 TEST(HubPins, AreRoutedToTheBlocksThatUseThem) {

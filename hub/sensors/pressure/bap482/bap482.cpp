@@ -15,6 +15,7 @@ constexpr const char* kName = "Kraxel";
 constexpr u32 kPinTestMode = 11;  // operating mode in which the chip's pin is tested
 constexpr u32 kMaxSamples = 15;
 constexpr u8 kDefaultSettings = 2;
+constexpr u32 kTrigger = 0;  // the sequencer's trigger option for the chip's pin
 
 constexpr u16 kDumpedRegisters[] = {0x00, 0x01, 0x02, 0x03, 0x11, 0x13, 0x14, 0x15,
                                     0x16, 0x17, 0x18, 0x1A, 0x1B, 0x1C, 0x27, 0x28};
@@ -55,7 +56,7 @@ IoStatus Bap482::probe(u32&) {
   HMX_crashlog('Pres', write_register_changes, &changes_);
   port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   port_.configure(HMXRegisterPort::kStreamChannel);
-  port_.enable(HMXRegisterPort::kStreamChannel, 0);
+  port_.enable(HMXRegisterPort::kStreamChannel, kTrigger);
   port_.setBuffers(HMXRegisterPort::kStreamChannel, program_, results_);
   IoStatus status = identify();
   for (u32 i = 1; i < kTries && status != IoStatus::ok; ++i) status = identify();
@@ -123,7 +124,7 @@ IoStatus Bap482::start_measuring(const Request& request) {
   if (status == IoStatus::ok) status = write(kFifoControl, samples | kFifoOnBit);
   read_fifo_[0] = set_read_address(kFifo);
   read_fifo_[1] = read_bytes(samples * kSampleSize);
-  frames_.arm(read_fifo_, waiting / samples + 1);
+  frames_.arm(read_fifo_, waiting / samples + 1, kTrigger);
   return status == IoStatus::ok ? write(kMeasurement, kRunningBit) : status;
 }
 
