@@ -214,6 +214,8 @@ void Bmi262::on_time_base_changed() {
 void Bmi262::set_power_bits(ImuPower& power, u32 parts) const {
   power.gyroscope = parts >> kGyroscope & 1;
   power.on = parts && !power.gyroscope;
+  // While both sensors are off, the register only contains the bits for the decimation.
+  power.rate = parts ? static_cast<u16>(accelerometer_.lookupInterval(base_interval_).code) : u16{0};
 }
 
 // Returns the period of the clock that is in use. While only the accelerometer is on, it uses its own clock.
