@@ -111,7 +111,7 @@ void Bmi284tc::copy_temperature_coefficients() {
   coefficients[2] = copy(0x196, 0x18C);
   coefficients[3] = modify_register(0x122, 0x3FF, slope(0x124, 9));
   coefficients[4] = modify_register(0x156, 0x3FF, slope(0x158, 9));
-  coefficients[5] = modify_register(0x18A, 0xFFFF, slope(0x18C, 8));
+  coefficients[5] = modify_register(0x18A, 0x3FF, slope(0x18C, 8));
   modify_register(0x130, 0x1F, read_hidden_register(0x160) >> 9);
   coefficients[6] = modify_register(0x130, 0x1E0, read_hidden_register(0x194) >> 9 << 5);
   coefficients[7] = copy(0x164, 0x160);
