@@ -86,6 +86,9 @@ IoStatus Tld3170::test_coils(u8 first, u8 last) {
 // Continues the measurement after the test, even if the test has failed.
 void Tld3170::resume_measuring() {
   const bool was_on = is_running();
+  control_.rate = expected_rate_;
+  control_.mode = kBatchMode;
+  ignore(write_control());  // the chip measures again before it is set up anew
   if (const IoStatus status = wake(); status != IoStatus::ok) ignore(HMX_failure(status));
   if (!was_on) return;
   control_.mode = state() == kSingleSamples ? kSingleSampleMode : kBatchMode;
