@@ -85,8 +85,8 @@ void CommandBus::restore_registers() {
   Control settings = control_bits ? Control{.word = control_bits} : read<Control>(registers);
   settings.release_bus = settings.reset_commands = settings.reset_received = settings.on = 1;
   write(registers, settings);
-  if (timing[0])
-    for (u32 i = 0; i < kTimingWordCount; ++i) write(registers, Timing{timing[i]}, sizeof(u32) * i);
+  for (u32 i = 0; i < kTimingWordCount; ++i)
+    if (timing[i]) write(registers, Timing{timing[i]}, sizeof(u32) * i);
   Enable enable;
   enable.on = 1;
   write(registers, enable);

@@ -255,6 +255,16 @@ TEST_P(CommandBusTest, WritesItsStatusIntoTheCrashLog) {
   EXPECT_TRUE(clock_held);
 }
 
+TEST_P(CommandBusTest, KeepsTimingRegistersForWhichTheImageHasNoValue) {
+  CommandBusSettings wanted = settings();
+  wanted.timing[1] = 0x1234;
+  for (const u64 timing : {0x2C, 0x30}) model.set(timing, 0x5678);
+  CommandBus bus({kBase, 0x1000}, wanted);
+  ASSERT_EQ(bus.start(), KSQ_ST_OK);
+  EXPECT_EQ(model.get(0x2C), 0x5678u);
+  EXPECT_EQ(model.get(0x30), 0x1234u);
+}
+
 // Without power, the master loses its settings.
 TEST_P(CommandBusTest, IsPoweredWhileInUse) {
   constexpr u64 kPower = 0x2000'0000;
