@@ -130,4 +130,12 @@ TEST_F(RecoveryTest, HaltsAllRunningChannelsIfOneDoesNotStop) {
   EXPECT_EQ(entries(0), 1u);
   EXPECT_EQ(entries(1), 1u);
 }
+
+TEST_F(RecoveryTest, DiscardsCommandsOfAPreviousRunOfTheImage) {
+  constexpr u64 kCommand = 0, kFillLevels = 8, kControl = 0x1C;
+  bus_model.set(kControl, 0);
+  bus_model.write(kCommand, sizeof(u32), 0x190);
+  ASSERT_EQ(_ksq_dev_control(&bus, KSQ_DEV_INIT), KSQ_ST_OK);
+  EXPECT_EQ(bus_model.read(kFillLevels, sizeof(u32)), 0u);
+}
 }  // namespace

@@ -32,6 +32,7 @@ KSQ_status TwoWireInterface::start() {
 }
 
 void TwoWireInterface::switch_on() {
+  // Commands of a previous run of the image may still be in the FIFOs.
   modify<TwoWireControl>(*this, [](TwoWireControl& control) { control.start = 15; });
   TwoWireEnable enable;
   enable.on = 1;
