@@ -50,6 +50,7 @@ class NeuralEngine : public RegisterStorage {
   std::function<bool(const EngineRun& run)> hangs;
   void push_event(Event type, u32 network, u32 task);
   void push_debug_event(u32 type, u32 network, u32 task, u32 previous_queue = 0);
+  void set_status(u32 status);  // can also raise the interrupt of an event that was already read
 
   void reset_core();        // aborts the running network
   void set_power(bool on);  // without power, the core loses its registers; those of the task manager remain
@@ -81,7 +82,6 @@ class NeuralEngine : public RegisterStorage {
   void finish_network_run(u32 queue);
   u64 read_event();
   u64 read_debug_event(u64 offset);
-  void set_status(u32 status);
   u32 pending(u32 queue) const;
 
   ChipInterface& chip_;

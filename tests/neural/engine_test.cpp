@@ -315,6 +315,14 @@ TEST_F(NeuralEngine, IsResetIfItDoesNotBecomeIdle) {
   EXPECT_EQ(statuses_of(2), (Statuses{kCallStarted, kCallDone}));
 }
 
+TEST_F(NeuralEngine, InterruptsWithoutAnEventEnd) {
+  constexpr u64 kStatus = 0x1D068;
+  constexpr u32 kEventsPending = 2, kDebugEventsPending = 4;
+  machine.engine.set_status(kEventsPending | kDebugEventsPending);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(machine.engine.read(kStatus, 4), 0u);
+}
+
 TEST_F(NeuralEngine, UnknownEventsFromTheEngineAreIgnored) {
   const u32 loaded = load_tasks(3), process = create_process(loaded);
   for (u32 network = 0; network < 256; network += 5)

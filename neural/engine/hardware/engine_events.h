@@ -13,24 +13,29 @@ class EngineEvents {
   explicit EngineEvents(Registers engine) : engine_(engine) {}
 
   // Calls `handle` for each event. Counts the events again after each acknowledgement, so that it also handles those
-  // that have arrived meanwhile.
+  // that have arrived meanwhile. Acknowledges even if there is no event: the engine may raise the interrupt of an event
+  // that was already read, and it would never end otherwise.
   template <typename Handler>
   void drain(Handler handle) const {
-    while (u32 count = read<EventCountRegister>(engine_).count) {
+    u32 count = read<EventCountRegister>(engine_).count;
+    do {
       while (count--) handle(EngineEvent{read<EventRegister>(engine_).word});
       write(engine_, Status{kEventsPendingBit});
-    }
+      count = read<EventCountRegister>(engine_).count;
+    } while (count);
   }
   template <typename Handler>
   void drain_debug_events(Handler handle) const {
-    while (u32 count = read<DebugEventCountRegister>(engine_).count) {
+    u32 count = read<DebugEventCountRegister>(engine_).count;
+    do {
       while (count--) {
         const EngineEvent event{read<DebugEventRegister>(engine_).word};
         const u64 low = read<DebugTimeRegister>(engine_).word;
         handle(EngineDebugEvent{event, u64{read<DebugTimeHighRegister>(engine_).word} << 32 | low});
       }
       write(engine_, Status{kDebugEventsPendingBit});
-    }
+      count = read<DebugEventCountRegister>(engine_).count;
+    } while (count);
   }
 
  private:
