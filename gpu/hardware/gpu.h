@@ -14,7 +14,7 @@ RegisterWindow gpu_register_window(GpuRegisterWindowIndex index);
 
 // Masks of GpuInterrupts.
 constexpr u32 kHandledInterruptsMask = 0x6733'3071, kVariant2InterruptsMask = 0x8000'0000;
-using InterruptEnable = WordRegister<0x10A00>;
+using InterruptEnable = WordRegister<0x10A00, u64>;
 using InterruptStatus = WordRegister<0x10A08>;
 using InterruptClear = WordRegister<0x10A10>;
 

@@ -43,6 +43,7 @@ TEST_F(GpuControl, AppliesTheHostsSettingsAndRegisterPatches) {
   state.patch_count = 3;
   machine.gpu.set(0x16050, 0x4321'4321);
   machine.gpu.set(kPatched, 0x1111'1111);
+  machine.gpu.set(0x10A00, ~u64{0}, 8);
   machine.session.boot();
   send(GpuDeviceControl::kInitializeGpu, GpuInitializeCommand{.values = {5, 6}});
 
