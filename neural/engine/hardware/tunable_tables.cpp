@@ -14,18 +14,19 @@ constexpr Entry kBorrelTunableEntries[] = {
     // Upper half of the 64-bit register at 0x140040; writes the value 4 to the field in its bits 32 to 34.
     {0, 7, 4},
 };
-constexpr Entry kWrapperTunableEntries[] = {{0x100, 0, 0}, {0x104, 0, 0}};
+// The configuration words of the interrupt controller, with the values that its driver writes, too.
+constexpr Entry kWrapperTunableEntries[] = {{0xC00, ~0u, 10}, {0xC04, ~0u, 10}};
 constexpr Entry kControlTunableEntries[] = {
     {0xC, 1, 0}, {0x10, 0xFF, 0x10}, {0x14, 0xFF, 0x10}, {0x18, 0xFF, 0x60}, {0x1C, 0xFF, 0x60}};
 
-// First come registers that keep their reset value, but are saved and restored like the others; then two settings for
-// each of the eight queues.
+// Two settings for each of the eight queues. The entries before them are free for further settings of a real engine:
+// they change nothing, and only access a register that is known to exist.
 constexpr u32 kQueueCount = 8;
 template <u32 others>
 constexpr auto make_engine_tunables() {
   std::array<Entry, 2 * kQueueCount + others> entries{};
   auto next = entries.begin();
-  for (u32 i = 0; i < others; ++i) *next++ = {0x4000 + i * 4, 0, 0};
+  for (u32 i = 0; i < others; ++i) *next++ = {0x14008, 0, 0};
   for (u32 queue = 0; queue < kQueueCount; ++queue)
     for (const u32 offset : {0x14008, 0x1400C}) *next++ = {offset + queue * 0x80, 0xFF, 0x10};
   return entries;
@@ -35,7 +36,7 @@ constexpr auto kEngineTunablesOfSet3 = make_engine_tunables<19>();
 
 constexpr u64 kBorrelBase = 0x2'2900'0000, kWrapperBase = 0x2'2940'0000, kControlBase = 0x2'2984'0000,
               kEngineBase = 0x2'29C0'0000;
-constinit RegisterWindow borrel{kBorrelBase, 0x14'0048}, wrapper{kWrapperBase, 0x108},
+constinit RegisterWindow borrel{kBorrelBase, 0x14'0048}, wrapper{kWrapperBase, 0xC08},
     control{kControlBase, 0x50}, engine{kEngineBase, 0x2'0000};
 
 constexpr sTunableTable kTablesOfSet0[] = {{"QTX", kEngineBase, engine, kEngineTunablesOfSet0}};
