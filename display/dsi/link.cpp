@@ -99,6 +99,7 @@ void PanelLink::program() {
 void PanelLink::set_phy_register(const PhySetting& setting) {
   const auto set_clock = [this](bool on) {
     modify<DsiTestControl>(hardware_.host, [on](DsiTestControl& control) { control.clock = on; });
+    if (on) wait(1);  // the clock falls together with the change that follows
   };
   const auto change = [this](auto action) {
     modify<DsiTestData>(hardware_.host, action);
@@ -115,7 +116,6 @@ void PanelLink::set_phy_register(const PhySetting& setting) {
   const auto set_data = [&](auto value_of) {
     change([&](DsiTestData& pins) { pins.in = value_of(+pins.out); });
     set_clock(true);
-    wait(1);
   };
   write(hardware_.host, DsiTestControl{});
   wait(1);

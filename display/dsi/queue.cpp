@@ -65,11 +65,8 @@ IoStatus PanelLink::commit_queue() {
     stop("Timing out on commit. Waited %d s. kSWMPR_INTERRUPT(0x%x):0x%x", kTimeoutSeconds,
          static_cast<u32>(DsiQueueStatus::offset + queue_event_registers_offset()), events);
   };
-  const IoStatus status =
-      report("isCommitDone", run_queue_command([](auto& events) { events.committed = true; },
-                                               DsiQueueCommitRequest{1}, has_committed_, on_timeout));
-  read<DsiQueueState>(hardware_.queue);
-  return status;
+  return report("isCommitDone", run_queue_command([](auto& events) { events.committed = true; },
+                                                  DsiQueueCommitRequest{1}, has_committed_, on_timeout));
 }
 
 // Starts an operation and sleeps until its interrupt arrives.
@@ -84,9 +81,13 @@ IoStatus PanelLink::run_queue_command(Select select, Command command, bool& is_d
     if (workloop_->sleep(&is_done, kHardwareTimeout) == IoStatus::timed_out && !is_done)
       on_timeout(read<DsiQueueStatus>(hardware_.queue, queue_event_registers_offset()).word);
   const IoStatus status = is_done ? IoStatus::ok : IoStatus::offline;
-  is_done = false;
+  if (event.committed) {  // otherwise, the next packet could find this event and not wait for its own
+    read<DsiQueueState>(hardware_.queue);
+    write(hardware_.queue, event, queue_event_registers_offset());
+  }
   modify<DsiQueueMask>(
       hardware_.queue, [&](DsiQueueMask& mask) { mask.word &= ~event.word; }, queue_event_registers_offset());
+  is_done = false;
   return status;
 }
 

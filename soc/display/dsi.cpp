@@ -189,16 +189,19 @@ void DsiLink::update_interrupt_lines() {
 
 // Drives the test interface of the PHY, the circuit that drives the lanes. The PHY accepts an address on the falling
 // edge of the clock while the enable pin is high, and data on the rising edge while the pin is low. After address 0,
-// the data select the page.
+// the data select the page. If the pins change less than a microsecond after a rising edge, the PHY ignores all data
+// until it has lost its power.
 void DsiLink::drive_test_pins(u32 offset, u32 value) {
   constexpr u32 kClock = 1 << 1, kEnable = 1 << 16, kOut = 0xFF00;
   const u32 before = static_cast<u32>(host.get(offset));
+  test_.was_too_fast |= value != before && chip_.now() < test_.clock_raised + kMicrosecond;
   host.set(offset, offset == kTestData ? (value & ~kOut) | (host.get(kTestData) & kOut) : value);
   if (offset != kTestControl || !((before ^ value) & kClock)) return;
   const u32 pins = static_cast<u32>(host.get(kTestData));
   const u8 data = static_cast<u8>(pins);
   const bool rises = value & kClock, is_address = pins & kEnable;
-  if (rises == is_address) return;
+  if (rises) test_.clock_raised = chip_.now();
+  if (rises == is_address || test_.was_too_fast) return;
   if (is_address) {
     test_.expects_page = data == 0;
     test_.address = data;

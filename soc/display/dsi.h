@@ -69,6 +69,8 @@ class DsiLink {
   struct {
     u8 page = 0, address = 0;
     bool expects_page = false;
+    Time clock_raised = 0;
+    bool was_too_fast = false;
   } test_;
 
  public:
