@@ -1,7 +1,6 @@
 #include "display/blocks/tunables.h"
 
 #include <algorithm>
-#include <array>
 
 #include "display/blocks/dimming/luma_curve.h"
 #include "display/blocks/dimming/registers.h"
@@ -28,40 +27,33 @@ constexpr u8 generation_mask(auto... numbers) { return static_cast<u8>(((1 << nu
 struct Tunable {
   u32 offset;
   u32 value = 0;
-  u16 words = 1;                           // number of consecutive registers with the same value
   PanelRegisterValue panel_value = kNone;  // replaces `value`
   u8 unused_by = 0;  // mask of the panel generations for which the register is not written
 
   constexpr bool applies_to(const PanelType& panel) const { return !(unused_by >> panel.generation & 1); }
 };
-constexpr Tunable run(u32 offset, u16 words) { return {.offset = offset, .words = words}; }
 constexpr Tunable make_panel_tunable(u32 offset, PanelRegisterValue value, u8 unused_by = 0) {
   return {.offset = offset, .panel_value = value, .unused_by = unused_by};
 }
 
-// Registers whose values come from the boot loader are missing here. Their blocks read these values at the start, and
-// write them again whenever the pipe has lost its power.
+// Registers whose values come from the boot loader are missing here. These values are read at the start, and written
+// again whenever the pipe has lost its power, by the registers' blocks or by this class (`kBootLoaderRegisters`).
 constexpr Tunable kTunables[] = {
     // General registers of the pipe
     {0x40000},
     {0x40010, 0xFFF2},
     {0x40018, 0x13F2},
-    {0x4001C},
-    {0x40020},
     {0x45010, 0x15},
     {0x4585C, 0x15},
     // Configuration block
     make_panel_tunable(0x4603C, kProcessedFrameSize),
     {0x46040, kRegister46040Value},
     make_panel_tunable(0x46090, kPriorityControl),
-    {0x460C8},
-    {0x462A0},
     // Timing generator
     make_panel_tunable(0x4802C, kPanelSize),
     make_panel_tunable(0x48030, kBlanking),
     {0x48034, 0x10008},
     {0x48038, 0x10008},
-    {0x480E0},
     {0x48828},
     // White point and curves
     {0x78008},
@@ -74,48 +66,27 @@ constexpr Tunable kTunables[] = {
     // Dither
     {0x80004, 2},
     make_panel_tunable(0x8000C, kPanelSize),
-    {0x80010},
-    {0x80014},
     {0x80018},
     {0x8247C, 24},
     {0x82480, 1},
     {0x8347C, 24},
     {0x83480, 1},
-    // Burn-in, ambient light and subpixels
+    // Burn-in and ambient light
     {0x90100},
     make_panel_tunable(0x90104, kPanelSize),
     {0x90700},
     make_panel_tunable(0x90704, kPanelSize),
     {0x94004, 4},
-    run(0x940C8, 3),
-    run(0x98098, 3),
-    run(0x980C8, 3),
-    run(0x980FC, 3),
     // Pixel compensation
     {0xB0004},
-    {0xB0010},
     make_panel_tunable(0xB0014, kPanelSize),
     {0xB0028, 0x3800},
-    {0xB0200},
     make_panel_tunable(0xB0204, kPanelSize),
     make_panel_tunable(0xB0208, kPanelSize),
     {0xB020C},
-    {0xB0300},
     make_panel_tunable(0xB0304, kPanelSize),
     make_panel_tunable(0xB0308, kPanelSize),
-    {0xB030C},
-    {0xB0310},
-    {0xB0C00},
-    run(0xB0C04, 3),
-    run(0xB0C10, 3),
-    run(0xB0D00, 129),
-    run(0xB1100, 15),
-    run(0xB1400, 128),
-    {0xB1600},
-    {.offset = 0xB1800, .unused_by = generation_mask(3)},
     make_panel_tunable(0xB1804, kPanelSize, generation_mask(2, 3, 4)),
-    {.offset = 0xB1808, .unused_by = generation_mask(2)},
-    {.offset = 0xB180C, .unused_by = generation_mask(2)},
 };
 static_assert(std::ranges::is_sorted(kTunables, {}, &Tunable::offset));
 }  // namespace
@@ -132,19 +103,24 @@ void UPBlock_Tunables_v1::did_power_on() {
   if (write_pending_) write_tunables();
 }
 
+void UPBlock_Tunables_v1::did_boot() {
+  for (u32 i = 0; i < boot_loader_values_.size(); ++i)
+    stream_.read(kBootLoaderRegisters[i], {&boot_loader_values_[i], 1});
+  write_tunables();
+}
+
 u32 UPBlock_Tunables_v1::write_tunables() {
-  constexpr u32 kAtOnce = 64;
   log_error("GXV: Writing tunables with target %d\n", panel_number());
   u32 count = 0;
-  std::array<u32, kAtOnce> words;
-  for (const Tunable& tunable : kTunables) {
-    if (!tunable.applies_to(panel())) continue;
-    count += tunable.words;
-    words.fill(tunable.panel_value ? panel_register_value(panel(), tunable.panel_value) : tunable.value);
-    for (u32 written = 0; written < tunable.words; written += kAtOnce)
-      stream_.writeDirect(tunable.offset + written * sizeof(u32),
-                          std::span(words).first(std::min(kAtOnce, tunable.words - written)));
-  }
+  const auto write = [&](u32 offset, u32 value) {
+    stream_.writeWordDirect(offset, value);
+    ++count;
+  };
+  for (const Tunable& tunable : kTunables)
+    if (tunable.applies_to(panel()))
+      write(tunable.offset,
+            tunable.panel_value ? panel_register_value(panel(), tunable.panel_value) : tunable.value);
+  for (u32 i = 0; i < boot_loader_values_.size(); ++i) write(kBootLoaderRegisters[i], boot_loader_values_[i]);
   // The pixel compensation always applies its luma curve. This one changes no pixel.
   static const LumaCurve unchanged = luma_curve(1);
   stream_.writeDirect(CompensationRegisters::kLumaTableRegister, unchanged);

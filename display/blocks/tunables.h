@@ -1,6 +1,8 @@
 // Settings of the whole pipe that depend only on the panel. They are written before all others, at the start and
 // whenever the display is powered on.
 #pragma once
+#include <array>
+
 #include "display/block_base/panel_type.h"
 #include "display/stream/register_stream.h"
 
@@ -18,12 +20,17 @@ class UPBlock_Tunables_v1 {
   // Returns the panel's number in the hardware documentation and in the log.
   u32 panel_number() const { return static_cast<u32>(panel_ - kPanelTypes) + 1; }
 
-  void did_boot() { write_tunables(); }
+  void did_boot();
   void did_power_on();
   void will_power_off() { write_pending_ = true; }
   u32 write_tunables();  // returns the number of registers written
 
  private:
+  // Registers whose values only the boot loader knows, except those that a block saves
+  static constexpr u32 kBootLoaderRegisters[] = {0x4001C, 0x40020, 0x460C8, 0x462A0,
+                                                 0x480E0, 0x940C8, 0x940CC, 0x940D0};
+  std::array<u32, std::size(kBootLoaderRegisters)> boot_loader_values_{};
+
   VelkoRegisterStream& stream_;
   const PanelType* panel_ = kPanelTypes;
   bool write_pending_ = false;
