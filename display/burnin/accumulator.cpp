@@ -66,27 +66,34 @@ std::span<Sample> BicAccumulator::samples(u32 channel) const {
 }
 
 template <typename Sample>
-void BicAccumulator::add_channel(u32 channel, const IoMemory& capture, const Weight& weight) {
-  const auto sums = samples<Sample>(channel);
+void BicAccumulator::add_rows(u32 channel, u32 first, u32 rows, const IoMemory& capture,
+                              const Weight& weight) {
+  const u32 width = widths_[channel];
+  const auto sums = samples<Sample>(channel).subspan(first * width, rows * width);
   if (!count) std::ranges::fill(sums, 0);
-  add_values(sums.data(), capture.bytes().data(), sums.size(), weight);
+  add_values(sums.data(), capture.bytes().data() + first * width, sums.size(), weight);
 }
 
 // Adds the weighted statistics of a frame to the sums. The sums are integers, but most weighted values are below 1. So
 // each frame uses another rounding offset, and the rounding errors cancel out over many frames.
+//
+// Meanwhile, the hardware may already replace the statistics with those of the next frame, row by row. So this function
+// adds the rows of all colours together, from the top, which is faster than the hardware sends them to the panel.
 void BicAccumulator::add(const BicFrameStatistics& captures, std::array<float, 3> weights,
                          double for_seconds) {
-  constexpr u32 kGoldenRatio = 0x9E37'79B9;
+  constexpr u32 kGoldenRatio = 0x9E37'79B9, kRows = 8;
   const double scale = kind_ == kSbim ? for_seconds / 2 : for_seconds;
-  for (u32 channel = 0; channel < captures.size(); ++channel) {
-    const IoMemory& capture = captures[channel];
-    capture.invalidate_cache();
-    const Weight weight(weights[channel] * scale, rounding_);
-    if (sample_bits == 32)
-      add_channel<u32>(channel, capture, weight);
-    else
-      add_channel<u16>(channel, capture, weight);
-  }
+  const auto weight = [&](u32 channel) { return Weight(weights[channel] * scale, rounding_); };
+  const Weight factors[] = {weight(0), weight(1), weight(2)};
+  for (const IoMemory& capture : captures) capture.invalidate_cache();
+  for (u32 row = 0; row < height_; row += kRows)
+    for (u32 channel = 0; channel < captures.size(); ++channel) {
+      const u32 rows = std::min(kRows, height_ - row);
+      if (sample_bits == 32)
+        add_rows<u32>(channel, row, rows, captures[channel], factors[channel]);
+      else
+        add_rows<u16>(channel, row, rows, captures[channel], factors[channel]);
+    }
   usage.memory.clean_cache();
   rounding_ += kGoldenRatio;
   ++count;

@@ -45,7 +45,7 @@ class BicAccumulator {
   std::span<Sample> samples(u32 channel) const;
   struct Weight;
   template <typename Sample>
-  void add_channel(u32 channel, const IoMemory& capture, const Weight& weight);
+  void add_rows(u32 channel, u32 first, u32 rows, const IoMemory& capture, const Weight& weight);
 
   Kind kind_ = kMain;
   std::array<u32, 3> widths_{};

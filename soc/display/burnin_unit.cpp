@@ -29,6 +29,14 @@ void BurnInUnit::apply(Image<Light>& picture, const PanelRegion& part, bool is_p
   }
 }
 
+void BurnInUnit::erase_previous_wear(u32 part, u32 parts) const {
+  if (!(control() & 2)) return;
+  for (u32 colour = 0; colour < 3; ++colour) {
+    const auto old = wear_buffer(colour);
+    std::ranges::fill(old.subspan(old.size() / parts * part, old.size() / parts), std::byte{});
+  }
+}
+
 void BurnInUnit::compensate(u32 colour, Image<Light>& picture, const PanelRegion& part,
                             bool is_partial) const {
   const u32 format = word(0x9'011C + 4 * colour), sample_bits = format >> 9 & 15,
@@ -58,7 +66,7 @@ void BurnInUnit::count(u32 colour, const Image<Light>& picture) const {
   // The hardware has a temperature for each corner. The model uses that of the first corner for the whole panel.
   const auto heat_at = [&](u32 k) { return word(0x9'2510 + 0x84 * colour + 4 * k); };
   const float heat = interpolate(heat_at, static_cast<float>(word(0x9'2000)) / 8, 32);
-  const auto to = core_.memory(word(0x9'0830 + 4 * colour), word(0x9'083C + 4 * colour));
+  const auto to = wear_buffer(colour);
   float before = -1;
   std::byte wear{};
   for (std::size_t i = 0; i < std::min(picture.pixels.size(), to.size()); ++i) {

@@ -14,12 +14,18 @@ class BurnInUnit {
   // Processes the part of the picture that is sent to the panel. The rest of the panel keeps the result of earlier
   // frames.
   void apply(Image<Light>& picture, const PanelRegion& part, bool is_partial) const;
+  // The hardware replaces the previous frame's wear row by row. The model only knows the new values at the end of the
+  // frame. Until then, it erases the old ones: this function erases one of `parts` equal parts.
+  void erase_previous_wear(u32 part, u32 parts) const;
 
  private:
   u32 word(u64 offset) const { return static_cast<u32>(registers_.get(offset)); }
   u32 control() const { return word(0x9'0004) & 3; }
   void compensate(u32 colour, Image<Light>& picture, const PanelRegion& part, bool is_partial) const;
   void count(u32 colour, const Image<Light>& picture) const;
+  std::span<std::byte> wear_buffer(u32 colour) const {
+    return core_.memory(word(0x9'0830 + 4 * colour), word(0x9'083C + 4 * colour));
+  }
 
   const RegisterStorage& registers_;
   const Core& core_;

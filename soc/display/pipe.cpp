@@ -107,7 +107,13 @@ void DisplayPipe::start_frame() {
   // shows a wrong picture.
   const u32 index = word(kCurrentFrameRegister) >> 8 & 0xF;
   const Time start = chip_.core.now();
-  chip_.core.schedule_after(kFramePeriod * 9 / 10, [=, this, frame = frame(), losses = power_losses_] {
+  constexpr Time kDuration = kFramePeriod * 9 / 10;
+  constexpr u32 kParts = 16;
+  for (u32 part = 0; burn_in_.is_on() && part < kParts; ++part)
+    chip_.core.schedule_after(kDuration * part / kParts, [=, this, losses = power_losses_] {
+      if (losses == power_losses_) burn_in_.erase_previous_wear(part, kParts);
+    });
+  chip_.core.schedule_after(kDuration, [=, this, frame = frame(), losses = power_losses_] {
     if (losses != power_losses_) return;
     show(frame);
     if (burn_in_.is_on() || panel.ages) update_panel_light(frame);

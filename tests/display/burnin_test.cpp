@@ -176,6 +176,24 @@ TEST_P(PanelAgeing, IsRecordedByTheFirmware) {
   EXPECT_EQ(next.driver.burn_in.read_history().words, history);
 }
 
+TEST_P(PanelAgeing, IsRecordedIfTheNextFrameStartsAtOnce) {
+  constexpr u64 kPeriod = soc::DisplayPipe::kFramePeriod;
+  Run run;
+  run.driver.start_burn_in_tracking();
+  const auto show_just_before_a_frame = [&](u32 colour) {
+    run.machine.session.run_for(2 * kPeriod - run.machine.chip.now() % kPeriod - 200 * soc::kMicrosecond);
+    run.driver.wait(run.driver.show({}, colour));
+  };
+  show_just_before_a_frame(0xFF'FFFF);
+  run.machine.session.run_for(3600 * soc::kSecond);
+  show_just_before_a_frame(0);
+  run.machine.session.run_for(soc::kSecond);
+  const auto history = run.driver.burn_in.read_history().words;
+  const std::vector<u32> age = history_of(run.machine.pipe.panel.age);
+  for (u32 i = 0; i < age.size(); i += 997)
+    EXPECT_NEAR(history[first_sample() + i], age[i], 0.03 * age[i]) << i;
+}
+
 // At night, the host sleeps and the panel rarely changes its picture. By day, the wearer looks at it briefly.
 TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringBriefDisplayUse) {
   constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT), kPictureCount = 8, kLooks = 12;
