@@ -387,8 +387,6 @@ TEST_F(BurnInBlockTest, DoesNotOverwriteTablesThatAreInUse) {
   burn_in.send_history({});
   show_for(120);
   make_tables();
-  block.did_power_on();
-  std::vector<u32> seen;
   for (u32 i = 1; i <= 5; ++i) {
     request->swap.swap_id = i;
     const u32 before = reg(0x90140);

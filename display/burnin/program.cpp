@@ -107,6 +107,7 @@ void UPBlock_BICS_v4::write_table_addresses() {
     stream.write(DataAddress{static_cast<u32>(channel.data.device_address())}, 4 * i);
     stream.write(DataSize{channel.data_size}, 4 * i);
   }
+  is_current_in_use_ = true;
 }
 
 void UPBlock_BICS_v4::write_gains() {
