@@ -18,6 +18,7 @@ bool PanelLink::getLinkStatus() {
 }
 
 IoStatus PanelLink::enableInterface(bool enable) {
+  const Transaction transaction(*this);  // a packet may still be in the queue
   return workloop_->runAction([&] {
     if (is_up_ == enable) ZLKPanic("Duplicate _enableInterfaceGated");
     if (enable)

@@ -4,6 +4,7 @@
 
 #include "display/native/panel_link.h"
 #include "kernel/native/stopped.h"
+#include "kernel/threads/wait.h"
 
 namespace {
 struct PanelLinkTest : testing::Test, NativePanelLink {
@@ -84,6 +85,17 @@ TEST_F(PanelLinkTest, UsesTheRegisterQueueAgainAfterARestart) {
   EXPECT_TRUE(model.has_continuous_clock());
   EXPECT_EQ(link.sendShortCommand(0x15, 0x53, 0x20), IoStatus::ok);
   EXPECT_EQ(link.enableSWMPR(false), IoStatus::ok);
+}
+
+TEST_F(PanelLinkTest, SendsQueuedPacketsBeforeItStops) {
+  bring_up_link();
+  EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);
+  model.replay_delay = 20 * soc::kMillisecond;
+  IoStatus status = IoStatus::error;
+  native_start_thread(16, [&] { status = link.sendShortCommand(0x15, 0x53, 0x20); });
+  sleep_for(1000);
+  EXPECT_EQ(link.enableInterface(false), IoStatus::ok);
+  EXPECT_EQ(status, IoStatus::ok);
 }
 
 TEST_F(PanelLinkTest, ReadsShortAndLongAnswers) {

@@ -217,7 +217,7 @@ void DsiLink::QueueRegisters::write(u64 offset, int width, u64 value) {
   if (offset == kInput) return link.queued_.push_back(static_cast<u32>(value));
   if (offset == kQueueStatus) value = get(kQueueStatus) & ~value;
   RegisterStorage::write(offset, width, value);
-  if (offset == kReplay && value & 1) link.replayed_.set(kMicrosecond);
+  if (offset == kReplay && value & 1) link.replayed_.set(link.replay_delay);
   if (offset == kExitReplay && value & 1) link.exited_.set(kMicrosecond);
   if (offset == kQueueStatus || offset == kQueueInterruptMask) link.raise_queue_events(0);
 }

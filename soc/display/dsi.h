@@ -15,10 +15,11 @@ class DsiLink {
   DsiLink(ChipInterface& chip, MipiPanel& panel) : chip_(chip), panel_(panel) {}
   DsiLink(const DsiLink&) = delete;
 
-  bool locks = true;        // whether the link's clock becomes stable; otherwise the link does not start
-  u32 errors = 0;           // errors to report for the panel's next answer, as bits of interrupt status 1
-  Time byte = 800;          // duration of a byte in nanoseconds
-  std::map<u32, u8> phy{};  // settings of the clock and the lanes, by address
+  bool locks = true;  // whether the link's clock becomes stable; otherwise the link does not start
+  u32 errors = 0;     // errors to report for the panel's next answer, as bits of interrupt status 1
+  Time byte = 800;    // duration of a byte in nanoseconds
+  Time replay_delay = kMicrosecond;  // time after which the queue begins to write the registers
+  std::map<u32, u8> phy{};           // settings of the clock and the lanes, by address
 
   void power_off();
 
