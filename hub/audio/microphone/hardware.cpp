@@ -65,6 +65,9 @@ IoStatus MicrophoneHardware::configure_samples(const MicrophoneSettings& setting
 // Starts the samples. The FIFO must run before the first sample arrives.
 IoStatus MicrophoneHardware::start_samples(const MicrophoneSettings& settings, const DecimatorFilter& filter,
                                            u32 rate) {
+  // Without the clock, the registers cannot be accessed.
+  if (!clock_.frequency)
+    return log_node_failure(FailureKind::condition, "mIsClkCfgSet", IoStatus::not_permitted);
   IoStatus status = configure_samples(settings, filter, rate);
   if (status != IoStatus::ok) return status;
   status = log_node_failure(FailureKind::call, "mRxShim.reset()", microphone_shim_channel.reset());
