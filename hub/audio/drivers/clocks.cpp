@@ -26,15 +26,17 @@ IoStatus ClockBlock::set_level(u32 level) const {
   return reached ? registers().pollForValue(0, reached, shift_into_field(reached, level)) : IoStatus::ok;
 }
 
-// Switches the parent on before the block and off after it. If switching the block off fails, it is repeated once.
+// Switches the parent on before the block and off after it. If switching the block off fails, it is repeated once. After
+// a failure, the block's users are the same as before, so its previous level is requested again.
 IoStatus ClockBlock::switch_block_and_parent(u32 off, u32 on_level, bool on) {
   return switch_parts_in_order(2, on, [&](u64 step, bool on) {
     if (!step)
       return descriptor_.parent == ClockBlockId::none ? IoStatus::ok : ::enable(descriptor_.parent, on);
     if (off == on_level) return IoStatus::ok;
-    const IoStatus status = set_level(on ? on_level : off);
-    if (status != IoStatus::ok && on) registers().changeRegBits(0, descriptor_.kind.on, off);
-    return status == IoStatus::ok || on ? status : set_level(off);
+    IoStatus status = set_level(on ? on_level : off);
+    if (status != IoStatus::ok && !on) status = set_level(off);
+    if (status != IoStatus::ok) registers().changeRegBits(0, descriptor_.kind.on, on ? off : on_level);
+    return status;
   });
 }
 
