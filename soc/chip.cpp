@@ -70,6 +70,13 @@ void Chip::write_memory(u64 address, std::span<const std::byte> from) {
   std::ranges::copy(from, memory_of(core, address, from.size()).begin());
 }
 
+void Chip::add_device(u64 address, u64 size, Device& device, PowerSupply supply) {
+  power_manager.connect(supply.power_state, [&device] { device.power_off(); });
+  core.add_device(address, size, powered_devices_.emplace_back(device, [this, supply] {
+    power_manager.check_power_on(supply.power_state, supply.clock);
+  }));
+}
+
 void Chip::power_off() {
   interrupts.power_off();
   mailbox.power_off();

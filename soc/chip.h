@@ -62,6 +62,9 @@ class Chip : public ChipInterface {
   // of its own blocks here.
   std::function<void()> on_power_down;
 
+  // Adds a device that can only be accessed while the power manager supplies it, and loses its registers with its power.
+  void add_device(u64 address, u64 size, Device& device, PowerSupply supply);
+
   Time now() const override { return core.now(); }
   u64 ticks() const override { return core.ticks(); }
   void schedule_after(Time delay, std::function<void()> event) override {
@@ -93,6 +96,7 @@ class Chip : public ChipInterface {
   std::deque<MessageQueue> queues_;  // from the host, to the host, then one from each link
   std::map<u32, MailboxLink> links_;
   std::map<std::string, RegisterStorage, std::less<>> windows_;
+  std::deque<PoweredDevice> powered_devices_;
 
  public:
   Mailbox mailbox, mailbox_host_side;

@@ -20,7 +20,7 @@ class InterruptController : public Device {
   // Pending fast interrupts, one bit each; the firmware treats each of them as fatal.
   void set_pending_fiqs(u32 reason);
   bool is_masked(u32 specifier) const;
-  void power_off();
+  void power_off() override;
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;

@@ -28,7 +28,7 @@ class Mailbox : public Device {
   bool has_reader_interrupt(unsigned queue) const;
   bool is_writer_interrupt_pending(unsigned queue) const;
 
-  void power_off();  // the queues belong to the host as well, so they keep their messages
+  void power_off() override;  // the queues belong to the host as well, so they keep their messages
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;

@@ -18,7 +18,7 @@ class Mailbox32 : public Device {
 
   std::deque<u32> inbox;
   void send(u32 word);  // words that don't fit into the outbox wait
-  void power_off();
+  void power_off() override;
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;

@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "soc/core/hex.h"
+
 namespace soc {
 namespace {
 
-constexpr u64 kConfigurationBusyBit = 1u << 30;
+constexpr u64 kConfigurationBusyBit = 1u << 30, kClockEnabledBit = 1u << 31;
+constexpr u32 kPoweredLevel = 15;  // at lower levels, the device only has a clock, or nothing
 
 bool contains(const std::vector<PowerManager::RegisterRange>& ranges, u64 offset) {
   return std::ranges::any_of(ranges,
@@ -37,9 +40,10 @@ void PowerManager::write(u64 offset, int width, u64 value) {
     state.events = before.events & ~state.events;
     state.busy = 0;
     set(offset, state.word);
-    const bool was_on = before.actual, is_on = state.actual;
-    if (was_on != is_on)
-      for (const Block& block : blocks_[offset]) (is_on ? block.on_power_on : block.on_power_off)();
+    check_parents();
+    const bool worked = before.actual && !before.reset, works = state.actual && !state.reset;
+    if (worked == works) return;
+    for (const Block& block : blocks_[offset]) (works ? block.on_power_on : block.on_power_off)();
   } else if (contains(configurations_, offset)) {
     set(offset, value & ~kConfigurationBusyBit);
   }
@@ -47,8 +51,22 @@ void PowerManager::write(u64 offset, int width, u64 value) {
 
 bool PowerManager::is_on(u64 offset) const { return PowerState{static_cast<u32>(get(offset))}.actual != 0; }
 
-void PowerManager::check_power_on(u64 offset) const {
-  if (!is_on(offset)) throw std::runtime_error("a register without power is used");
+void PowerManager::check_power_on(u64 offset, u64 clock) const {
+  const PowerState state{static_cast<u32>(get(offset))};
+  const auto fail = [](const char* what, u64 register_offset) {
+    throw std::runtime_error(what + hex(register_offset) + " of the power manager");
+  };
+  if (state.actual != kPoweredLevel) fail("a register without power is used; see the power state ", offset);
+  if (state.reset) fail("a register of a device in reset is used; see the power state ", offset);
+  if (clock && !(get(clock) & kClockEnabledBit))
+    fail("a register without clock is used; see the clock ", clock);
+}
+
+void PowerManager::check_parents() const {
+  for (const auto& [child, parent] : parents)
+    if (is_on(child) && !is_on(parent))
+      throw std::runtime_error("the device of the power state " + hex(child) +
+                               " is on while its parent is off: " + hex(parent));
 }
 
 void PowerManager::hold(u64 offset, bool on) {

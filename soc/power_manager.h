@@ -34,17 +34,23 @@ class PowerManager : public RegisterStorage {
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
   bool is_on(u64 offset) const;  // whether the device of this power-state register is on
-  // Throws if the device of this power-state register is off, because a real chip hangs when the registers of such a
-  // device are accessed.
-  void check_power_on(u64 offset) const;
+  // Throws if the device of this power-state register is off or held in reset, or if its clock is off, because a real
+  // chip hangs when the registers of such a device are accessed. `clock` is the offset of the clock's register, if the
+  // device has one of its own.
+  void check_power_on(u64 offset, u64 clock = 0) const;
+  // The parent of each device that has one, both as offsets of power-state registers. A device must not be on while its
+  // parent is off.
+  std::map<u64, u64> parents;
   void raise_events(u64 offset, u32 events);  // sets event bits in a power-state register
   void hold(u64 offset, bool on);             // while held, the device does not follow its register
-  // Registers functions that are called when the device of a power-state register is switched off or on. The first one
-  // should reset the device's registers.
+  // Registers functions that are called when the device of a power-state register is switched off or on, or when its
+  // reset begins or ends. The first one should reset the device's registers.
   void connect(
       u64 offset, std::function<void()> on_power_off, std::function<void()> on_power_on = [] {});
 
  private:
+  void check_parents() const;
+
   std::vector<RegisterRange> power_states_, configurations_;
   std::set<u64> held_;
   struct Block {
@@ -53,25 +59,28 @@ class PowerManager : public RegisterStorage {
   std::map<u64, std::vector<Block>> blocks_;  // indexed by the power-state register's offset
 };
 
-// Wraps the registers of a device. Accesses without power throw.
+// What a device needs from the power manager: offsets of its power-state register and of its clock's register.
+struct PowerSupply {
+  u64 power_state, clock = 0;  // 0: the device has no clock of its own
+};
+
+// Wraps the registers of a device. Before each access, `check` throws if the device has no power or clock.
 class PoweredDevice : public Device {
  public:
-  PoweredDevice(const PowerManager& manager, u64 power_state, Device& block)
-      : manager_(manager), power_state_(power_state), block_(block) {}
+  PoweredDevice(Device& block, std::function<void()> check) : block_(block), check_(std::move(check)) {}
 
   u64 read(u64 offset, int width) override {
-    manager_.check_power_on(power_state_);
+    check_();
     return block_.read(offset, width);
   }
   void write(u64 offset, int width, u64 value) override {
-    manager_.check_power_on(power_state_);
+    check_();
     block_.write(offset, width, value);
   }
 
  private:
-  const PowerManager& manager_;
-  const u64 power_state_;
   Device& block_;
+  const std::function<void()> check_;
 };
 
 }  // namespace soc

@@ -57,7 +57,7 @@ class Shim : public Device {
   std::function<void(u32 channel)> on_written;  // called when the firmware has written data
 
   void transfer_until_now();  // transfers the data of all peripherals up to the current time
-  void power_off();           // resets all settings
+  void power_off() override;  // resets all settings
   // true: switching a channel off empties its FIFO; false: switching it on again does.
   bool clears_fifo_on_disable = false;
   u64 peripheral_address(Direction direction, u32 channel) const {

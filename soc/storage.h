@@ -22,6 +22,7 @@ class RegisterStorage : public Device {
 
   u64 read(u64 offset, int width) override { return get(offset, width); }
   void write(u64 offset, int width, u64 value) override;
+  void power_off() override { clear(); }
 
   // Access the registers without side effects.
   u64 get(u64 offset, int width = 4) const;

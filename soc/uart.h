@@ -28,7 +28,7 @@ class Uart : public RegisterStorage {
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 
-  void power_off();
+  void power_off() override;
   void connect(Shim& shim, u32 channel);  // the shim transfers the data if the control register requests it
 
   // The other end of the line

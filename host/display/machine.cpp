@@ -24,14 +24,18 @@ void DisplayMachine::boot() {
 }
 
 void DisplayMachine::connect_panel() {
+  chip.power_manager.parents = {{0x10'C008, 0x10'C000},
+                                {0x10'C010, 0x10'C000},
+                                {0x10'C018, 0x10'C010},
+                                {chip::kDisplayPipePowerRegister, 0x10'C018}};
   chip.power_manager.connect(chip::kDisplayPipePowerRegister, [this] { pipe.power_off(); });
+  chip.add_device(chip::kDsiHostAddress, chip::kDsiHostSize, link.host, {chip::kDsiPowerRegister});
+  chip.add_device(chip::kDsiPhyAddress, chip::kDsiPhySize, link.clocks, {chip::kDsiPowerRegister});
+  chip.add_device(chip::kDsiQueueAddress, chip::kDsiQueueSize, link.queue, {chip::kDsiPowerRegister});
   chip.power_manager.connect(chip::kDsiPowerRegister, [this] { link.power_off(); });
-  chip.core.add_device(chip::kDsiHostAddress, chip::kDsiHostSize, dsi_host_);
-  chip.core.add_device(chip::kDsiPhyAddress, chip::kDsiPhySize, dsi_phy_);
   for (const chip::MemoryWindow& window : chip::kDisplayMemoryWindows)
     if (window.name == std::string_view("wake timer"))
       chip.core.add_device(window.address, window.size, wake_timer);
-  chip.core.add_device(chip::kDsiQueueAddress, chip::kDsiQueueSize, dsi_queue_);
   const struct {
     u32 key;
     soc::MipiPanel::Line line;

@@ -31,9 +31,6 @@ class DisplayMachine : public Machine {
  private:
   void connect_panel();
 
-  soc::PoweredDevice dsi_host_{chip.power_manager, chip::kDsiPowerRegister, link.host};
-  soc::PoweredDevice dsi_phy_{chip.power_manager, chip::kDsiPowerRegister, link.clocks};
-  soc::PoweredDevice dsi_queue_{chip.power_manager, chip::kDsiPowerRegister, link.queue};
   std::map<u32, DisplaySessions> sessions_;
 
  public:

@@ -88,11 +88,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
                          ? std::make_unique<KelsundStream>(second_coprocessor, chip, kelsund)
                          : nullptr),
       host(session, dock),
-      management_(chip.core, chip.link(chip::kSensingManagementLink.index).peer),
-      coprocessor_block_(
-          chip.power_manager,
-          sensing_memory_map(image).coprocessor_power - sensing_memory_map(image).power_manager,
-          coprocessor_mailbox) {
+      management_(chip.core, chip.link(chip::kSensingManagementLink.index).peer) {
   const chip::SensingAddressMap& map = sensing_memory_map(image);
   chip.core.add_device(map.power_gates, chip::kPowerGatesSize, gates);
   chip.core.add_device(chip::kPoweredDomainsRegister, 4, gates.powered);
@@ -105,9 +101,9 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   chip.core.add_device(chip::watchdog_timer_address(map), 8, watchdog);
   if (kelsund_stream)
     chip.core.add_device(chip::kSyncClockAddress, chip::kSyncClockRegistersSize, sync_clock);
-  chip.core.add_device(map.coprocessor, kMailbox32Size, coprocessor_block_);
-  chip.power_manager.connect(map.coprocessor_power - map.power_manager,
-                             [this] { second_coprocessor.power_off(); });
+  const u64 coprocessor_power = map.coprocessor_power - map.power_manager;
+  chip.add_device(map.coprocessor, kMailbox32Size, coprocessor_mailbox, {coprocessor_power});
+  chip.power_manager.connect(coprocessor_power, [this] { second_coprocessor.power_off(); });
   for (const u32 channel : kTouchChannels) sequencer.connect(channel, *touch);
   sequencer.connect(kOpticalCommandChannel, optical_link_);
   sequencer.connect(kOpticalFrameChannel, optical_link_);
@@ -137,7 +133,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   });
   dma.before_copy = [this] {
     constexpr u32 kHostMemory = 1;
-    if (!(gates.get(0) & kHostMemory))
+    if (!(gates.powered.get(0) & kHostMemory))
       throw std::runtime_error("the image copies to or from the host's memory without having switched it on");
   };
   if (is_second_generation(image)) {

@@ -30,7 +30,7 @@ class SensingMachine : public Machine {
   // activity follows them, but the pulse does not: see `skin`.
   void start_movements(std::vector<soc::Wrist::MovementPhase> phases);
 
-  soc::PowerGates gates{{{0x1, 0x1}, {0x2000, 0x2}}};
+  soc::PowerGates gates{chip, {{0x1, 0x1}, {0x2000, 0x2}}};
   soc::Dock dock{chip, chip::kDockInterrupt};
   soc::DmaController dma;
   soc::Pins pins{chip, chip::kSensingPinInterrupt};
@@ -56,7 +56,6 @@ class SensingMachine : public Machine {
  private:
   soc::Wrist wrist_;
   Mailbox management_;
-  soc::PoweredDevice coprocessor_block_;  // coprocessor_mailbox; throws while the coprocessor is off
   soc::SpiLink optical_link_{*optical_front_end}, auxiliary_link_{auxiliary_front_end};
 };
 

@@ -32,7 +32,7 @@ class DisplayPipe : public RegisterStorage {
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
-  void power_off();  // clears the registers; the panel keeps its picture
+  void power_off() override;  // clears the registers; the panel keeps its picture
 
   Picture picture;         // the panel's current picture
   u64 updated_pixels = 0;  // number of pixels that the last frame has updated

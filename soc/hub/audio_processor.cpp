@@ -22,7 +22,7 @@ constexpr EventRegisters kEventRegisters[] = {{0x238, 0x26C, 12}, {0x2A4, 0x2D4,
 u64 status_register_address(AudioProcessor::Source source, u32 number) {
   return kEventRegisters[static_cast<u8>(source)].status + 4 * number;
 }
-constexpr u64 kClockRegister = 0x35004, kPowerDomains[] = {0x88090, 0x880A8};
+constexpr u64 kClockRegister = 0x35004, kPowerDomains[] = {0x88090, 0x880A8}, kFifoPowerDomain = 0x880A0;
 u32 no_self_clearing_bits(u64) { return 0; }
 u32 fifo_reset_bits(u64 offset) { return offset % 0x4000 == 4 ? 3 : 0; }
 u32 unit_reset_bits(u64 offset) { return offset % 0x100 == 0 && offset % 0x800 < 0x600 ? 2 : 0; }
@@ -39,10 +39,11 @@ AudioProcessor::AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports
       fifos_(*this, fifo_reset_bits),
       serial_(*this, unit_reset_bits) {
   serial_ports.changed = [this] { update_output(); };
-  chip.core.add_device(chip::kKrovMemoryAddress, chip::kKrovMemorySize, memory_);
-  chip.core.add_device(chip::kKrovWrapperAddress, chip::kKrovWrapperSize, wrapper_);
-  chip.core.add_device(chip::kKrovFifosAddress, chip::kKrovFifosSize, fifos_);
-  chip.core.add_device(chip::kKrovSerialAddress, chip::kKrovSerialRegistersSize, serial_);
+  const u64 power = kPowerDomains[0], clock = kClockRegister;
+  chip.add_device(chip::kKrovMemoryAddress, chip::kKrovMemorySize, memory_, {power, clock});
+  chip.add_device(chip::kKrovWrapperAddress, chip::kKrovWrapperSize, wrapper_, {power, clock});
+  chip.add_device(chip::kKrovFifosAddress, chip::kKrovFifosSize, fifos_, {kFifoPowerDomain, clock});
+  chip.add_device(chip::kKrovSerialAddress, chip::kKrovSerialRegistersSize, serial_, {power});
 }
 
 bool AudioProcessor::has_firmware() const { return wrapper_.get(kFirmwareInterruptEnables) == 7; }
@@ -96,6 +97,12 @@ void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
   // The path on which the processor plays haptic samples is only open while many registers have the right values (see
   // is_playing()). The only one of them in the processor's memory is kDetentPort.
   if (&to != &memory_ || offset == kDetentPort) update_output();
+}
+
+void AudioProcessor::Registers::power_off() {
+  clear();
+  processor.update_interrupt_line();
+  processor.update_output();
 }
 
 void AudioProcessor::output_frame(std::span<const u8> bytes, Time time) {

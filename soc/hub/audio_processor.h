@@ -35,6 +35,7 @@ class AudioProcessor {
         : processor(processor), clearing(clearing) {}
     u64 read(u64 offset, int width) override { return processor.read(*this, offset, width); }
     void write(u64 offset, int width, u64 value) override { processor.write(*this, offset, width, value); }
+    void power_off() override;
 
     AudioProcessor& processor;
     SelfClearingBits& clearing;

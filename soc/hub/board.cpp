@@ -1,5 +1,7 @@
 #include "soc/hub/board.h"
 
+#include <stdexcept>
+
 namespace soc {
 namespace {
 struct UnconnectedSpiChip : SpiChip {
@@ -26,22 +28,35 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       bmi284tc(chip, wrist),
       bmi262(chip, wrist),
       environment(chip, wrist, pins, buses, options.environment),
-      chip_(chip) {
+      chip_(chip),
+      display_mailbox_(chip.link(chip::kDisplayLink.index).window, [&chip] {
+        constexpr u32 kDisplayGate = 1 << 2;
+        if (!(chip.window("power gates").get(0) & kDisplayGate))
+          throw std::runtime_error("the display's coprocessor is accessed while its power gate is closed");
+      }) {
+  chip.core.add_device(chip::kDisplayLink.peer_window_address(), chip::kMailboxSize, display_mailbox_);
   chip.core.add_device(chip::kPinsAddress, Pins::kRegisterWindowSize, pins);
   for (u32 number = 0; number < chip::kSequencerCount; ++number) add_sequencer(number);
   chip.core.add_device(chip::kCommandBusAddress, chip::kCommandBusSize, command_bus);
-  chip.core.add_device(chip::kAlwaysOnShimAddress, Shim::kRegisterWindowSize, shim);
-  chip.core.add_device(chip::kBasebandUartAddress, 0x1000, baseband_uart);
+  chip.add_device(chip::kAlwaysOnShimAddress, Shim::kRegisterWindowSize, shim,
+                  {chip::always_on_power_state(chip::kShimPowerDevice)});
+  chip.add_device(chip::kBasebandUartAddress, 0x1000, baseband_uart,
+                  {chip::always_on_power_state(chip::kBasebandUartPowerDevice)});
+  for (const auto& [domain, parent] : {std::pair(0x8'8098, 0x8'8010),
+                                       {0x8'80A0, 0x8'8010},
+                                       {0x8'8090, 0x8'80A0},
+                                       {0x8'80A8, 0x8'80A0},
+                                       {0x8'80B0, 0x8'80A0}})
+    chip.power_manager.parents[domain] = parent;
+  constexpr u32 kFabricPowerDevice = 63;  // connects the shim with memory
+  chip.power_manager.parents[chip::always_on_power_state(chip::kShimPowerDevice)] =
+      chip::always_on_power_state(kFabricPowerDevice);
   command_bus_wires.connect(0x30, amplifier);
   pins.names[47] = "amplifier_interrupt";
   amplifier.interrupt = [this](bool level) { pins.drive(47, !level); };
   amplifier.before_change = [this] { shim.transfer_until_now(); };
   audio_processor.play = [this](auto& frame, Time time) { play(frame, time); };
   baseband_uart.connect(shim, chip::kBasebandShimChannel);
-  chip.power_manager.connect(chip::always_on_power_state(chip::kShimPowerDevice),
-                             [this] { shim.power_off(); });
-  chip.power_manager.connect(chip::always_on_power_state(chip::kBasebandUartPowerDevice),
-                             [this] { baseband_uart.power_off(); });
 
   // The interrupt pins of the sensors trigger the sequencers that read them.
   connect_trigger(31, 0, 1);

@@ -74,6 +74,7 @@ class HubBoard {
 
   Chip& chip_;
   std::deque<SpiLink> links_;
+  PoweredDevice display_mailbox_;  // the mailbox of the display's coprocessor, which has its own power gate
 };
 
 }  // namespace soc

@@ -50,8 +50,11 @@ Microphone::Microphone(Chip& chip, Shim& shim, const Pins& pins)
       pins_(pins),
       output_{
           .unit = 2, .rate = 16'000, .next_unit = [this](std::span<u8> unit) { return write_sample(unit); }} {
-  chip.core.add_device(chip::kMicrophoneInterfaceAddress, chip::kMicrophoneInterfaceSize, interface_);
-  chip.core.add_device(chip::kDecimatorAddress, chip::kDecimatorSize, decimator_);
+  const auto supply = [](u64 clock) -> PowerSupply { return {kPowerDomains[1], clock}; };
+  chip.add_device(chip::kMicrophoneInterfaceAddress, chip::kMicrophoneInterfaceSize, interface_,
+                  supply(kOutputClockRegisters[2]));
+  chip.add_device(chip::kDecimatorAddress, chip::kDecimatorSize, decimator_,
+                  supply(kOutputClockRegisters[0]));
   shim.connect(Shim::receive, chip::kMicrophoneShimChannel, output_);
 }
 
@@ -108,7 +111,8 @@ bool Microphone::write_sample(std::span<u8> unit) {
   return true;
 }
 
-Microphone::Interface::Interface(Microphone& microphone) : microphone_(microphone) {
+void Microphone::Interface::power_off() {
+  clear();
   set(kChannels, 1 << 16);
 }
 

@@ -37,8 +37,9 @@ class Microphone {
  private:
   class Interface : public RegisterStorage {
    public:
-    explicit Interface(Microphone& microphone);
+    explicit Interface(Microphone& microphone) : microphone_(microphone) { power_off(); }
     void write(u64 offset, int width, u64 value) override;
+    void power_off() override;
 
    private:
     Microphone& microphone_;

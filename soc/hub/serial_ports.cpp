@@ -27,7 +27,7 @@ enum FifoRegister : u64 {
   kReceiveData = 0x10
 };
 
-constexpr u64 kMasterClockRegisters = 0x35008;
+constexpr u64 kMasterClockRegisters = 0x35008, kPowerDomains = 0x880A8;
 constexpr u64 kMasterClockFrequencies[16] = {24'000'000, 24'000'000, 24'000'000, 12'000'000,
                                              12'000'000, 12'000'000, 6'000'000};
 
@@ -42,19 +42,21 @@ constexpr SerialFormat serial_format(u32 configuration) {
 }  // namespace
 
 SerialPorts::SerialPorts(Chip& chip) : chip_(chip) {
-  chip.core.add_device(chip::kSerialAudioAddress, chip::kSerialAudioSize, ports_);
+  for (u32 port = 0; port < std::size(ports_); ++port)
+    chip.add_device(chip::kSerialAudioAddress + kRegisterStride * port, 0x1000, ports_[port],
+                    {kPowerDomains + 8 * port});
   chip.core.add_device(chip::kSerialFifosAddress, chip::kSerialFifosSize, fifos_);
 }
 
 u64 SerialPorts::frame_rate(u32 port) const {
-  const auto get = [&](u64 offset) { return ports_.get(kRegisterStride * port + offset); };
+  const auto get = [&](u64 offset) { return ports_[port].get(offset); };
   // `clock` is the number of the port whose clock generator times this port's frames.
   const u64 clock = (get(kFrameGenerator + 4) & 15) - 1;
   if (clock >= frames_.size() || !(get(kFrameGenerator) & kEnabledBit)) return 0;
   const u64 master = chip_.power_manager.get(kMasterClockRegisters + 4 * clock);
-  const u64 selection = ports_.get(kRegisterStride * clock + kClockSource), divisor = selection >> 8 & 0x1F;
+  const u64 selection = ports_[clock].get(kClockSource), divisor = selection >> 8 & 0x1F;
   const bool master_runs = master >> 31 & 1,
-             generator_runs = ports_.get(kRegisterStride * clock + kClockGenerator) & kEnabledBit;
+             generator_runs = ports_[clock].get(kClockGenerator) & kEnabledBit;
   if (!master_runs || !generator_runs || (selection & 7) != kMasterClockSource || !divisor) return 0;
   const u64 bits_per_frame = (get(kClockPhases) + 1) + (get(kClockPhases + 4) + 1);
   return kMasterClockFrequencies[master >> 24 & 15] / divisor / bits_per_frame;
@@ -62,18 +64,17 @@ u64 SerialPorts::frame_rate(u32 port) const {
 
 bool SerialPorts::is_connected_to_pins(u32 port) const {
   constexpr u32 kAll = kDataPinBit | kClockPinBits;
-  const u64 frames = (ports_.get(kRegisterStride * port + kPinClocks) >> 8 & 15) - 1;
-  return (ports_.get(kRegisterStride * port + kPins) & kAll) == kAll && frames < frames_.size() &&
-         frame_rate(frames);
+  const u64 frames = (ports_[port].get(kPinClocks) >> 8 & 15) - 1;
+  return (ports_[port].get(kPins) & kAll) == kAll && frames < frames_.size() && frame_rate(frames);
 }
 
 u32 SerialPorts::connected_processor_outputs(u32 port) const {
-  if (!(ports_.get(kRegisterStride * port + kPins) & kDataPinBit)) return 0;
-  return ports_.get(kRegisterStride * port + kProcessorOutputs) & 0xFFF;
+  if (!(ports_[port].get(kPins) & kDataPinBit)) return 0;
+  return ports_[port].get(kProcessorOutputs) & 0xFFF;
 }
 
 u32 SerialPorts::unit_register(u32 unit, u64 offset) const {
-  return static_cast<u32>(ports_.get(kRegisterStride * (unit / 2) + 0x200 * (unit % 2) + offset));
+  return static_cast<u32>(ports_[unit / 2].get(0x200 * (unit % 2) + offset));
 }
 
 void SerialPorts::transfer_until_now() {
@@ -94,8 +95,7 @@ void SerialPorts::send_frame(u32 number) {
   const u32 shift = fifos_.get(kRegisterStride * number) & 0x1F;
   const auto [channels, bits, _] = serial_format(unit_register(number, kTransmitters + 4));
   const auto reaches_port = [&](u32 port) {
-    return ports_.get(kRegisterStride * port + kOutputs) >> number & 1 &&
-           ports_.get(kRegisterStride * port + kPins) & kDataPinBit;
+    return ports_[port].get(kOutputs) >> number & 1 && ports_[port].get(kPins) & kDataPinBit;
   };
   for (u32 i = 0; i < channels && !unit.to_send.empty(); ++i) {
     const u32 sample = unit.to_send.front() << shift >> (32 - bits);
@@ -121,12 +121,22 @@ void SerialPorts::receive_frame(u32 number) {
 
 void SerialPorts::PortRegisters::write(u64 offset, int width, u64 value) {
   all.transfer_until_now();
-  const bool has_reset = offset % 0x100 == 0 && offset % kRegisterStride < kPins;
+  const bool has_reset = offset % 0x100 == 0 && offset < kPins;
   set(offset, has_reset ? value & ~u64{kResetBit} : value, width);
-  for (u32 port = 0; port < all.frames_.size(); ++port)
-    if (const u64 rate = all.frame_rate(port); rate != all.frames_[port].rate)
-      all.frames_[port] = {.rate = rate, .started = all.chip_.now()};
-  if (all.changed) all.changed();
+  all.update_frame_rates();
+}
+
+void SerialPorts::PortRegisters::power_off() {
+  all.transfer_until_now();
+  clear();
+  all.update_frame_rates();
+}
+
+void SerialPorts::update_frame_rates() {
+  for (u32 port = 0; port < frames_.size(); ++port)
+    if (const u64 rate = frame_rate(port); rate != frames_[port].rate)
+      frames_[port] = {.rate = rate, .started = chip_.now()};
+  if (changed) changed();
 }
 
 u64 SerialPorts::FifoRegisters::read(u64 offset, int width) {

@@ -35,6 +35,7 @@ class SerialPorts {
   struct PortRegisters : RegisterStorage {
     explicit PortRegisters(SerialPorts& all) : all(all) {}
     void write(u64 offset, int width, u64 value) override;
+    void power_off() override;
     SerialPorts& all;
   };
   struct FifoRegisters : RegisterStorage {
@@ -54,12 +55,13 @@ class SerialPorts {
   };
 
   void transfer_until_now();
+  void update_frame_rates();
   void send_frame(u32 unit);
   void receive_frame(u32 unit);
   u32 unit_register(u32 unit, u64 offset) const;
 
   Chip& chip_;
-  PortRegisters ports_{*this};
+  PortRegisters ports_[2] = {PortRegisters(*this), PortRegisters(*this)};
   FifoRegisters fifos_{*this};
   std::array<Unit, kUnitCount> units_;
   std::array<FrameGenerator, 2> frames_;

@@ -22,8 +22,11 @@ class NeuralPowerDomains : public RegisterStorage {
     if (is_on_[domain] == on) return;
     is_on_[domain] = on;
     ++switches;
-    engine_.set_power(std::ranges::all_of(is_on_, [](bool each) { return each; }));
-    chip_.schedule_after(kSwitchTime, [this, domain, on] { set_status(domain, on); });
+    if (!on) engine_.set_power(false);
+    chip_.schedule_after(kSwitchTime, [this, domain, on] {
+      set_status(domain, on);
+      engine_.set_power(std::ranges::all_of(is_on_, [](bool each) { return each; }));
+    });
   }
 
   // Sets the state that the hardware has when the chip is switched on again: all domains have power, and the engine's
