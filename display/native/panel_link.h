@@ -35,9 +35,10 @@ struct NativePanelLink : private PanelLink::Owner {
   }
 
   void power_on_panel() {
-    for (const auto line : {soc::MipiPanel::vdd, soc::MipiPanel::dvdd, soc::MipiPanel::vci})
+    for (const auto line : {soc::MipiPanel::vdd, soc::MipiPanel::dvdd, soc::MipiPanel::vci}) {
       panel.set(line, true);
-    chip.run_for(10 * soc::kMillisecond);
+      chip.run_for(10 * soc::kMillisecond);
+    }
   }
 
   NativeChip chip;

@@ -34,7 +34,9 @@ SecondCoprocessor::SecondCoprocessor(Session& session, soc::Mailbox32& mailbox)
     runs_ = !is_silent;
     restart();
   };
-  mailbox.on_word_received = [this] { reads_.set(Mailbox::kLatency); };
+  mailbox.on_word_received = [this] {
+    if (runs_) reads_.set(Mailbox::kLatency);
+  };
 }
 
 void SecondCoprocessor::restart() {

@@ -62,6 +62,8 @@ void FrameController::reset_registers() {
   registers_.set(kOutbox, kMailboxEmptyBit);
 }
 
+bool FrameController::runs() const { return word(kRunControl) == kRunBit; }
+
 void FrameController::power_off() {
   discard_frames();
   is_normal_ = false;
@@ -124,7 +126,7 @@ void FrameController::write(u64 offset, u32 value) {
     case kModeRequest:
       // The mode only changes between two frames. The request is ignored if the panel's signal is off, since there
       // are no frames then.
-      if (is_stuck || !(word(kPanelSyncControl) & kPanelSyncEnableBits)) return;
+      if (is_stuck || !(word(kPanelSyncControl) & kPanelSyncEnableBits) || (!is_normal_ && !runs())) return;
       is_normal_ = !is_normal_;
       registers_.set(kMode, is_normal_);
       registers_.set(kPipeInterrupts, registers_.get(kPipeInterrupts) | 1);
@@ -210,6 +212,7 @@ void FrameController::send_log_line(std::string_view text, bool is_fatal, u32 of
 }
 
 void FrameController::send_command(u32 command) {
+  if (!runs()) return;
   const u32 slot = std::exchange(next_slot_, (next_slot_ + 1) % 128);
   registers_.set(kFrameSlots + 4 * slot, command);
   outbox_.push_back(slot);

@@ -45,6 +45,7 @@ class FrameController {
   static constexpr u64 kClockLowRegister = 0x4'4020, kClockHighRegister = 0x4'4024,
                        kMailboxReadRegister = 0x1'0044;
 
+  bool runs() const;  // false: held in reset or off
   void reset_registers();
   void schedule_frame(u32 entry);
   void discard_frames() { ++starts_; }  // discards all frames that are not due yet

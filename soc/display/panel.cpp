@@ -35,6 +35,8 @@ void MipiPanel::set(Line line, bool on) {
   const bool was_powered = is_powered();
   lines_[line] = on;
   switches.push_back({chip_.now(), line, on});
+  if (line == vdd) vdd_switched_ = chip_.now();
+  if (line == vci && on) check_delay(vdd_switched_, kMillisecond, "VCI was switched on too soon after VDD");
   if (line == reset && !on) {
     check_delay(powered_, kMillisecond, "the reset ended too soon after the supplies were switched on");
     reset_ended_ = chip_.now();

@@ -83,7 +83,8 @@ class MipiPanel {
   bool is_controlled_ = false, is_open_ = false;
   bool is_supply_measurable_ = false;
   u32 level_ = 0, max_answer_size_ = 1, supply_voltage_ = kDefaultVoltage;
-  Time powered_ = 0, reset_ended_ = 0, woken_ = 0, sent_to_sleep_ = 0;  // times of the last events
+  // Times of the last events
+  Time vdd_switched_ = 0, powered_ = 0, reset_ended_ = 0, woken_ = 0, sent_to_sleep_ = 0;
 };
 
 }  // namespace soc

@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cmath>
+#include <stdexcept>
 
 #include "soc/display/subpixel_correction.h"
 
@@ -52,9 +53,19 @@ u64 DisplayPipe::read(u64 offset, int width) {
   return controller.counts(offset) ? controller.read(offset) : RegisterStorage::read(offset, width);
 }
 
+// Throws if the program of one of the pipe's processors is written while that processor is not held in reset.
+void DisplayPipe::check_program_write(u64 offset) const {
+  constexpr struct { u64 program, run_control; } kProcessors[] = {{0, 0x1'0008}, {0xC'4000, 0xD'4008}};
+  constexpr u64 kProgramSize = 0x8000, kHeldInReset = 3;
+  for (const auto& [program, run_control] : kProcessors)
+    if (offset - program < kProgramSize && get(run_control) != kHeldInReset)
+      throw std::runtime_error("the program of a display processor is written while it is not held in reset");
+}
+
 void DisplayPipe::write(u64 offset, int width, u64 value) {
   offset %= kRegistersSize;
   check_power(offset);
+  check_program_write(offset);
   if (controller.has_register(offset)) return controller.write(offset, static_cast<u32>(value));
   if (clears_written_bits(offset)) value = get(offset) & ~value;
   RegisterStorage::write(offset, width, value);

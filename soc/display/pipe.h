@@ -61,6 +61,7 @@ class DisplayPipe : public RegisterStorage {
 
   u32 word(u64 offset) const { return static_cast<u32>(get(offset)); }
   void check_power(u64 offset) const;
+  void check_program_write(u64 offset) const;
   void start_frame();
   Frame frame() const;
   void show(const Frame& frame);

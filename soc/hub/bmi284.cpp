@@ -56,7 +56,7 @@ u32 Bmi284::read_register(u32 number) {
 
 void Bmi284::write_register(u32 number, u32 value) {
   if (number == kUnlock) return unlock(static_cast<u16>(value));
-  if (number == kRestart) return reset();
+  if (number == kRestart) return restart();
   if (number == kTrimStrobe) return;
   registers_[number / 2 % registers_.size()] = static_cast<u16>(value);
   switch (number) {

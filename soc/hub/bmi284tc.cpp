@@ -55,7 +55,7 @@ u32 Bmi284tc::read_register(u32 number) {
 // Writes a register. The page register can only be written after the keys have been written to kUnlock.
 void Bmi284tc::write_register(u32 number, u32 value) {
   if (number == kUnlock) return unlock(static_cast<u16>(value));
-  if (number == kRestart && value == 1) return reset();
+  if (number == kRestart && value == 1) return restart();
   if (number == kPage && !std::ranges::equal(last_keys_, kUnlockKeys)) return;
   at(number) = static_cast<u16>(value);
   if (number == kWatermark) set_watermark_register(value);

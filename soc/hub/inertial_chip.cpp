@@ -16,8 +16,21 @@ std::array<s16, 3> counts(Vector vector, double range) {
 
 InertialChip::InertialChip(ChipInterface& chip, const Wrist& wrist, const RegisterLayout& layout,
                            u32 entry_words)
-    : ChipWithFifo(chip, layout, kFifoCapacity * entry_words), entry_words_(entry_words), wrist_(wrist) {
+    : ChipWithFifo(chip, layout, kFifoCapacity * entry_words),
+      entry_words_(entry_words),
+      wrist_(wrist),
+      restart_(chip, [] {}) {
   enable_fifo(false);
+}
+
+void InertialChip::restart() {
+  constexpr Time kRestartTime = 6 * kMillisecond;
+  reset();
+  restart_.set(kRestartTime);
+}
+
+u32 InertialChip::exchange(u32 word, u32 bits) {
+  return restart_.is_set() ? ~0u : ChipWithFifo::exchange(word, bits);
 }
 
 void InertialChip::set_power(ImuPower power, ImuDecimation decimation, Time period) {

@@ -13,6 +13,8 @@ class InertialChip : public ChipWithFifo {
  public:
   double temperature = 25;  // temperature of the chip, in degrees Celsius
 
+  u32 exchange(u32 word, u32 bits) override;
+
  protected:
   struct Sample {
     s16 temperature;
@@ -24,6 +26,7 @@ class InertialChip : public ChipWithFifo {
 
   InertialChip(ChipInterface& chip, const Wrist& wrist, const RegisterLayout& layout, u32 entry_words);
 
+  void restart();  // resets the chip, which does not answer for some time
   void set_power(ImuPower power, ImuDecimation decimation, Time period);
   // `value` contains the number of entries, and whether the FIFO is on.
   void set_watermark_register(u32 value);
@@ -38,6 +41,7 @@ class InertialChip : public ChipWithFifo {
   static constexpr u32 kFifoCapacity = 64;
 
   const Wrist& wrist_;
+  Alarm restart_;
   u32 periods_ = 0;
   u32 acceleration_divisor_ = 1, rotation_divisor_ = 1;
   bool has_rotation_ = false;

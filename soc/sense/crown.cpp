@@ -27,15 +27,18 @@ Crown::Crown(Chip& chip, Pins& pins)
   pins.names[kResetPin] = "crown_reset";
   // The reset pin is already an output when the firmware starts, so the firmware only sets its level.
   pins.set(sizeof(u32) * kResetPin, Pins::kDrivenLowValue);
-  pins.output(kResetPin) = [this](bool level) { sensor.set_reset(level); };
+  pins.output(kResetPin) = [this](bool level) {
+    is_reset_released_ = level;
+    update_sensor();
+  };
   set_power(true);
   hold(false);
 }
 
-// Without power, the sensor loses its settings, as after a reset.
 void Crown::set_power(bool on) {
   pins_.drive(kPowerPin, on);
-  sensor.set_reset(on);
+  has_power_ = on;
+  update_sensor();
 }
 void Crown::hold(bool on) { pins_.drive(kCrownReleasedPin, !on); }
 

@@ -21,7 +21,10 @@ class Crown {
   Sequencer sequencer;
 
  private:
+  void update_sensor() { sensor.set_power(has_power_ && is_reset_released_); }
+
   Pins& pins_;
+  bool has_power_ = false, is_reset_released_ = false;
   RegisterStorage serial_interface_;
   SpiLink link_{sensor};
 };

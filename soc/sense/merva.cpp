@@ -24,10 +24,14 @@ double exposure_of_code(u16 code) {
 }
 }  // namespace
 
-Merva::Merva(ChipInterface& chip) : chip_(chip), frame_(chip, [this] { measure(); }) { set_reset(false); }
+Merva::Merva(ChipInterface& chip) : chip_(chip), frame_(chip, [this] { measure(); }) { reset(); }
 
-void Merva::set_reset(bool level) {
-  if (level) return;
+void Merva::set_power(bool on) {
+  is_on_ = on;
+  if (!on) reset();
+}
+
+void Merva::reset() {
   frame_.cancel();
   frame_is_ready(false);
   registers_ = {};
@@ -77,6 +81,7 @@ void Merva::select() {
 }
 
 u32 Merva::exchange(u32 word, u32) {
+  if (!is_on_) return 0;
   const u32 low = exchange_halfword(static_cast<u16>(word));
   return low | u32{exchange_halfword(static_cast<u16>(word >> 16))} << 16;
 }
@@ -112,7 +117,7 @@ void Merva::receive_word(u16 sent) {
       update_frame_timer();
       is_fetched_ = true;
       break;
-    case kSendControl: set_reset(false); break;
+    case kSendControl: reset(); break;
     default: break;
   }
 }

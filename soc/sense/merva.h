@@ -21,7 +21,8 @@ class Merva : public SpiChip {
   bool is_silent = false;  // the sensor no longer signals frames
 
   std::function<void(bool level)> frame_is_ready = [](bool) {};
-  void set_reset(bool level);  // low: resets the chip
+  // `on`: the chip has power and its reset is released. Otherwise, it has no settings and does not answer.
+  void set_power(bool on);
 
   u16 get(u32 address) const { return registers_[address % kRegisterCount]; }
   u64 frames = 0;  // number of frames that were read
@@ -33,6 +34,7 @@ class Merva : public SpiChip {
  private:
   static constexpr u32 kRegisterCount = 16;
 
+  void reset();
   u16 exchange_halfword(u16 sent);
   void receive_word(u16 sent);
   void write(u32 address, u16 value);
@@ -41,6 +43,7 @@ class Merva : public SpiChip {
 
   ChipInterface& chip_;
   Alarm frame_;
+  bool is_on_ = false;
   std::array<u16, kRegisterCount> registers_{};
 
   // State of the current transfer

@@ -79,8 +79,9 @@ SequencerLink::Result TouchController::execute(u32 word, const SerialSettings& s
     for (std::size_t i = 0; i < sizeof answer && at + i < outgoing_.size(); ++i)
       answer |= static_cast<u32>(outgoing_[at + i]) << 8 * i;
   }
+  if (is_starting_) answer = 0;
   sent_.push_back(word);
-  if (sent_.size() == header_words_)
+  if (sent_.size() == header_words_ && !is_starting_)
     outgoing_ = answer_transfer({reinterpret_cast<const u8*>(sent_.data()), sent_.size() * sizeof(u32)});
   received.push_back(answer);
   return {true, settings.bits * settings.bit};
