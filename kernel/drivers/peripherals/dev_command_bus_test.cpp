@@ -107,14 +107,15 @@ TEST_P(CommandBusTest, SendsTheBytesOfEachTransfer) {
   EXPECT_EQ(size, 2u);
 }
 
-TEST_P(CommandBusTest, KeepsTheHardwaresTimingUnlessTheImageDefinesAnother) {
-  constexpr u64 kControl = 0x1C, kTiming = 0x2C;
+TEST_P(CommandBusTest, KeepsTheHardwaresSettingsUnlessTheImageDefinesOthers) {
+  constexpr u64 kControl = 0x1C, kFirstTiming = 0x2C, kSecondTiming = 0x30;
   model.set(kControl, 9);
-  model.set(kTiming, 0x1234);
-  CommandBus bus({kBase, 0x1000}, {.line = kLine});
+  for (const u64 timing : {kFirstTiming, kSecondTiming}) model.set(timing, 0x5678);
+  CommandBus bus({kBase, 0x1000}, {.line = kLine, .timing = {0, 0x1234}});
   ASSERT_EQ(bus.start(), KSQ_ST_OK);
   EXPECT_EQ(model.get(kControl) & 0xFF, 9u);
-  EXPECT_EQ(model.get(kTiming), 0x1234u);
+  EXPECT_EQ(model.get(kFirstTiming), 0x5678u);
+  EXPECT_EQ(model.get(kSecondTiming), 0x1234u);
 }
 
 TEST_P(CommandBusTest, VerifiesTheCheckCodeOfTransfers) {
@@ -253,16 +254,6 @@ TEST_P(CommandBusTest, WritesItsStatusIntoTheCrashLog) {
   EXPECT_EQ(bus.busState(&data_held, &clock_held), KSQ_ST_OK);
   EXPECT_FALSE(data_held);
   EXPECT_TRUE(clock_held);
-}
-
-TEST_P(CommandBusTest, KeepsTimingRegistersForWhichTheImageHasNoValue) {
-  CommandBusSettings wanted = settings();
-  wanted.timing[1] = 0x1234;
-  for (const u64 timing : {0x2C, 0x30}) model.set(timing, 0x5678);
-  CommandBus bus({kBase, 0x1000}, wanted);
-  ASSERT_EQ(bus.start(), KSQ_ST_OK);
-  EXPECT_EQ(model.get(0x2C), 0x5678u);
-  EXPECT_EQ(model.get(0x30), 0x1234u);
 }
 
 // Without power, the master loses its settings.
