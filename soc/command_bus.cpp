@@ -30,7 +30,6 @@ constexpr u32 kEnabledBit = 1u << 31;
 
 union Control {
   u32 word = 0;
-  Field32<0, 7> divider;
   Field32<8, 10> once;
   Bit32<9> reset_commands;
   Bit32<10> reset_received;
@@ -73,7 +72,6 @@ void CommandBus::write(u64 offset, int width, u64 value) {
 }
 
 void CommandBus::write_control(u32 word) {
-  constexpr u32 kClock = 24'000'000, kCyclesPerBit = 16;
   Control control{.word = word};
   if (control.reset_commands) {
     commands_.clear();
@@ -82,9 +80,7 @@ void CommandBus::write_control(u32 word) {
   }
   if (control.reset_received) received_.clear();
   control.once = 0;
-  const Control before{.word = static_cast<u32>(get(kControl))};
   set(kControl, control.word);
-  if (control.divider != before.divider) bus_.frequency = kClock / kCyclesPerBit / (control.divider + 1);
 }
 
 bool CommandBus::is_on() const {

@@ -25,6 +25,8 @@ void TwoWireBus::release() {
 
 TwoWireBus::Result TwoWireBus::execute(TwoWireWord word, std::vector<u8>& received) {
   constexpr u32 kBitsPerByte = 9;  // including the acknowledgement
+  // Bits a second. Chosen freely: how the controllers' registers set the clock is not documented.
+  constexpr u32 kFrequency = 400'000;
   const u32 bytes = word.read ? +word.byte : 1;
   const u64 bits = kBitsPerByte * bytes + word.start + word.stop;
   bool acknowledged;
@@ -38,7 +40,7 @@ TwoWireBus::Result TwoWireBus::execute(TwoWireWord word, std::vector<u8>& receiv
   }
   const Time stretch = addressed_ ? bytes * addressed_->clock_stretch : 0;
   if (word.stop || !acknowledged) release();
-  return {acknowledged, bits * kSecond / frequency + stretch};
+  return {acknowledged, bits * kSecond / kFrequency + stretch};
 }
 
 }  // namespace soc

@@ -24,8 +24,6 @@ class TwoWireChip {
 
 class TwoWireBus {
  public:
-  u32 frequency = 400'000;  // bits a second
-
   void connect(u32 address, TwoWireChip& chip) { chips_[address] = &chip; }
   void disconnect(u32 address);
 

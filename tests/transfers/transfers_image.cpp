@@ -14,8 +14,7 @@
 #include "tests/transfers/words.h"
 
 namespace {
-constinit CommandBus command_bus({kCommandBus, 0x1000},
-                                 {.line = kCommandBusInterrupt, .time_limit = 25'000, .control_bits = 3});
+constinit CommandBus command_bus({kCommandBus, 0x1000}, {.line = kCommandBusInterrupt, .time_limit = 25'000});
 constinit Uart uart({kUart, 0x1000}, {.line = kUartLine});
 constinit DmaController dma({kDma, 0x1000}, kDmaLine, 4);
 constinit DmaShim shim({kShim, 0x2000}, 7, {kShimRequestLine, kShimDoneLine, kShimUnavailableLine});

@@ -53,8 +53,7 @@ struct Board {
   soc::TwoWireBus wires;
   soc::CommandBus model{surroundings, wires, kLine};
   NativeRegisterWindow window{kWindow, 0x1000, model};
-  CommandBus bus{{kWindow, 0x1000},
-                 {.line = kLine, .time_limit = 10'000, .control_bits = 3, .max_write_size = 255}};
+  CommandBus bus{{kWindow, 0x1000}, {.line = kLine, .time_limit = 10'000, .max_write_size = 255}};
   Memory chip;
   I2CController master{bus, "test"};
   I2CRawController controller{master};

@@ -49,7 +49,6 @@ using InterruptMask = WordRegister<0x18>;
 union Control {
   static constexpr u64 offset = 0x1C;
   u32 word = 0;
-  Field32<0, 7> divider;
   Bit32<8> release_bus;  // the hardware clears this bit and the next two
   Bit32<9> reset_commands;
   Bit32<10> reset_received;

@@ -18,7 +18,7 @@ struct CommandBusSettings {
   u32 line = 0;           // interrupt line
   u32 poll_interval = 0;  // 0: the master signals the end of a transfer with an interrupt
   u64 time_limit = 0;     // per transfer; 0: none
-  // Options and clock divider, and the values of the timing registers. 0: the hardware keeps its own value.
+  // Options, and the values of the timing registers. 0: the hardware keeps its own value.
   u32 control_bits = 0;
   u32 timing[5] = {};
   u32 max_read_size = 64, max_write_size = 64;  // capacities of the FIFOs

@@ -45,7 +45,7 @@ u8 check_code(std::initializer_list<u8> bytes) {
   return check.value();
 }
 
-constexpr CommandBusSettings kPlain{.line = kLine, .time_limit = 25'000, .control_bits = 3};
+constexpr CommandBusSettings kPlain{.line = kLine, .time_limit = 25'000};
 constexpr CommandBusSettings with(auto change) {
   CommandBusSettings settings = kPlain;
   change(settings);
