@@ -72,7 +72,7 @@ void VerticalMotionModule::on_steps(const StepRecord& record) {
   budget_.update(static_cast<s32>(record.new_steps) >= 1, filter_.last_motion_time() + kRecent >= now, now);
   if (const auto run = budget_.pop_finished_run())
     service_->publish(GyroRunReport{.end = run->end,
-                                    .now = HMX_get_time(),
+                                    .now = now,
                                     .total = run->total,
                                     .duration = run->duration,
                                     .has_exceeded_limit = run->has_exceeded_limit,
