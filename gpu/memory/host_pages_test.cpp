@@ -8,7 +8,7 @@ TEST(HostPages, DetectPartlyMappedRanges) {
   constexpr u64 kPage = kGpuPageSize, kFirst = kGpuMemoryWindowsStart, kLast = -kPage;
   pages.add(kFirst, 3 * kPage);
   pages.add(kLast, 2 * kPage);  // the second page would be behind the end of the address space
-  pages.add(0x4000, kPage);  // ignored: memory of the host is always in the top 4 GB
+  pages.add(0x4000, kPage);     // ignored: memory of the host is always in the top 4 GB
   pages.remove(kFirst + kPage, kPage);
   const struct {
     u64 address, size;
