@@ -87,20 +87,20 @@ TEST_F(SystemController, ReportsMagneticDisturbancesToTheCompass) {
   }
 }
 
-TEST_F(SystemController, HubReleasesPinsAndSwitchesTheirBlockOffAtTheControllersRequest) {
+TEST_F(SystemController, HubReleasesPinsAndSwitchesADeviceOffAtTheControllersRequest) {
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   soc::RegisterStorage& pins = machine.board.pins;
-  const u64 before = pins.get(4 * 5), block = chip::always_on_power_state(0x31);
+  const u64 before = pins.get(4 * 5), device = chip::always_on_power_state(0x31);
   controller.report(kControllerState, bytes_of(ControllerState{3, 1}));
   session.run_for(soc::kMillisecond);
   EXPECT_EQ(controller.acknowledged, 1u);
   EXPECT_EQ(pins.get(4 * 5), before);
-  EXPECT_TRUE(machine.chip.power_manager.is_on(block));
+  EXPECT_TRUE(machine.chip.power_manager.is_on(device));
   controller.report(kControllerState, bytes_of(ControllerState{3, 0}));
   session.run_for(soc::kMillisecond);
   EXPECT_EQ(controller.acknowledged, 2u);
   EXPECT_NE(pins.get(4 * 5), before);
-  EXPECT_FALSE(machine.chip.power_manager.is_on(block));
+  EXPECT_FALSE(machine.chip.power_manager.is_on(device));
 }
 
 TEST_F(SystemController, SetsOutputsForTheHost) {
