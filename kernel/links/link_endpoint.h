@@ -71,6 +71,7 @@ class LinkEndpoint : public LinkConversation {
   void read_ring() override;
 
  private:
+  class RingAccess;
   struct Ring : iop_ringbuffer {
     LinkEndpoint* endpoint = nullptr;
     RingBufferDoorbell bell{0};  // for rings that this side writes

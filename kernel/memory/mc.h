@@ -15,7 +15,8 @@ enum KSQ_mc_flags : u32 {
   KSQ_MC_ATTRIBUTES = 4,  // mapped without a cache, so that no cache maintenance is needed
   KSQ_MC_CODE = 8,
   KSQ_MC_READ_ONLY = 0x100,
-  // Only cacheable during the transient window, which is normally the time while the host is awake.
+  // Only cacheable during the transient window, which is normally the time while the host is awake. At other times, it
+  // is device memory: each access must be aligned to its size, so memory functions of the C library cause faults.
   KSQ_MC_TRANSIENT = 0x200,
 };
 
