@@ -14,8 +14,10 @@
 #endif
 #define KSQ_INDEX_BITS (KSQ_PAGE_SHIFT - 3)  // a table fills one page
 
-// Translation control: tables of both address spaces are read through write-back caches.
-#define KSQ_TRANSLATION_CONTROL (KSQ_GRANULE | 1 << 8 | 1 << 24)
+// Translation control: the core reads the tables of both address spaces with the same memory attributes with which it
+// writes them (KSQ_DATA_PAGE). Otherwise, some cores would bypass the cache and read outdated entries.
+#define KSQ_WALK_ATTRIBUTES 0x25  // write-back caches, outer shareable
+#define KSQ_TRANSLATION_CONTROL (KSQ_GRANULE | KSQ_WALK_ATTRIBUTES << 8 | KSQ_WALK_ATTRIBUTES << 24)
 #define KSQ_NO_LOWER_WALKS (1 << 7)
 #define KSQ_NO_UPPER_WALKS (1 << 23)
 
