@@ -32,6 +32,9 @@ _arm_restart_count:     .8byte 0
 .endm
 .macro load_two place, first, second
     ldp x2, x3, [x0, #8 * \place]
+    .ifc \first, tcr_el1
+    isb  // enables the upper address space, whose tables the core may read at once
+    .endif
     msr \first, x2
     .ifc \second, sctlr_el1
     isb
