@@ -119,6 +119,8 @@ KSQ_status PowerManager::wait_until(u32 id, Condition condition) {
 KSQ_status PowerManager::set_state(u32 id, u32 state) {
   if (state > KSQ_DEVICE_ON) return KSQ_ST_INVALID;
   const u32 code = kPowerStateCodes[state];
+  if (state != KSQ_DEVICE_ON)
+    finish_register_accesses();  // writes to the device must not arrive after this change
   if (const KSQ_status status = set<kPowerState, 0, 3>(id, code)) return status;
   return wait_until(id, [&](PowerState now) { return now.actual == code; });
 }

@@ -113,6 +113,7 @@ void PowerDomain::switch_off() {
   KSQ_timer_cancel(&ramp_);
   KSQ_timer_cancel(&limit_);
   ready_ = false;
+  finish_register_accesses();  // writes to the domain must not arrive after its power is off
   set_control_bits(false);
   const u64 time = std::max<u64>(on_time_ + off_time_, 1);
   if (watched_ && duty_limit && 100 * on_time_ / time > duty_limit)
