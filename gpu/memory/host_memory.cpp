@@ -3,6 +3,7 @@
 #include "gpu/memory/host_pages.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/memory/pages.h"
+#include "kernel/memory/order.h"
 #include "kernel/scheduler/lock.h"
 
 namespace {
@@ -33,6 +34,7 @@ namespace {
   static _ksq_lock lock;
   const LockGuard guard(lock);
   while (ring.read != ring.write % kGpuMemoryMapRingEntryCount) {
+    memory_barrier();  // the core must not read the entry before the index
     const GpuMemoryMapping memory = entries[ring.read % kGpuMemoryMapRingEntryCount];
     if (!is_firmware_address(start_of(memory))) {
       if (memory.flags & GpuMemoryMapping::kMappedFlag)

@@ -83,6 +83,7 @@ void wait_for_host(bool host_requested) {
   host.token = host.token + 1;
   memory_barrier();
   while (!host.host_is_done) kpqServiceMapRequests();
+  memory_barrier();  // the core must not read the host's changes before the answer
   host.host_is_done = 0;
 }
 
