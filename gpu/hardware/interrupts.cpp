@@ -29,6 +29,7 @@ void kpqWIQInterruptHandler(void*) {
   if ((read<Cause>(gpu_register_window(kInterruptCauseWindow)).word & kCauseBits) != kCause)
     KSQ_abort("%s: !!! Fatal Error: WIQ unexpected interupt received!", __func__);
   write(gpu_register_window(kInterruptAcknowledgeWindow), InterruptAcknowledgement{4});
+  finish_register_accesses();  // otherwise, the line could still be raised when it is enabled
   ignore(KSQ_interrupt_enable(kWIQInterruptLine));
 }
 }  // namespace
