@@ -86,13 +86,18 @@ _ksq_semaphore words_received;
 
 wqn_comm_ep* find(u32 endpoint) { return endpoint < std::size(endpoints) ? &endpoints[endpoint] : nullptr; }
 
-void wqn_comm_mbox_irq(void*) {
+void receive_words() {
   for (u32 word; coprocessor_outbox.receive(&word) == KSQ_ST_OK;) {
     history.words[history.next] = word;
     history.next = (history.next + 1) % std::size(history.words);
     if (KSQ_queue_try_add(&words, &word) != KSQ_ST_OK) KSQ_abort("mbox queue out of space");
   }
+}
+
+void wqn_comm_mbox_irq(void*) {
+  receive_words();
   coprocessor_outbox.acknowledge();
+  receive_words();  // the acknowledgement may also have cleared the interrupt of a word that has just arrived
   ignore(KSQ_semaphore_signal(&words_received));
 }
 
