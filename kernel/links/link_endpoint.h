@@ -69,6 +69,10 @@ class LinkEndpoint : public LinkConversation {
   void release_ring_memory() override;
   void set_up_ring(LinkCommand command, std::span<std::byte> memory, bool initialize) override;
   void read_ring() override;
+  // When the link starts, reads the records that the other side wrote before this side had set up the rings.
+  void on_activity_changed(LinkActivity activity) override {
+    if (activity == LinkActivity::running) retry_reading();
+  }
 
  private:
   class RingAccess;

@@ -29,9 +29,20 @@ struct Coprocessor {
   host::Session session;
 };
 
+void delay_interrupts(soc::Chip& chip, soc::Time delay) {
+  chip.interrupts.irq = [&chip, delay, is_pending = std::make_shared<bool>()](bool level) {
+    *is_pending = level;
+    if (level)
+      chip.core.schedule_after(delay, [&chip, is_pending] { chip.core.set_irq(*is_pending); });
+    else
+      chip.core.set_irq(false);
+  };
+}
+
 struct Exchange {
-  explicit Exchange(u32 pause = 0, bool retention = true)
+  explicit Exchange(u32 pause = 0, bool retention = true, soc::Time interrupt_delay = 0)
       : owner(chip::kRamAddress, true, pause, retention), client(kSecondRam, false, pause, retention) {
+    if (interrupt_delay) delay_interrupts(client.chip, interrupt_delay);
     simulation.to(client.session).connect(owner.chip.link(3).peer, client.chip.link(3).peer);
     simulation.to(client.session)
         .share_memory(owner.session.variable("shared_memory", kSharedSize).address, kSharedSize);
@@ -55,6 +66,13 @@ TEST(Exchange, LosesNothingWhenRingsAreFull) {
   Exchange both;
   both.exchange(400);
   EXPECT_FALSE(both.owner.chip.probe.values(kHasNoRoom).empty());
+}
+
+// The owner fills its ring as soon as it has described the rings. If the client's interrupts are late, the client learns
+// of both at the same time.
+TEST(Exchange, BeginsIfInterruptsAreLate) {
+  Exchange both(0, true, 50 * soc::kMicrosecond);
+  EXPECT_TRUE(both.simulation.run_until([&] { return both.client.received() != 0; }, 5 * soc::kMillisecond));
 }
 
 TEST(Exchange, ContinuesAfterOneSideSlept) {
