@@ -5,7 +5,8 @@
 // example of common/link/conversation.h. It opens one link after the other, but not in the order of their numbers, so
 // the host must be ready to answer on all endpoints, even if it needs only one service. The rings have the default
 // RingFormat (common/link/iop_ringbuffer.h). The host cannot open a link again, so it has to keep the rings until it
-// loads the image again, even while the image sleeps.
+// loads the image again, even while the image sleeps. The host's memory for rings, for CommandBuffers and for the
+// shared data of kOpenClient must begin at a multiple of 4096 bytes.
 //
 // When all links are open, each service announces itself on its link with a ServiceDescriptor. Some links have several
 // services, others have none. The interface number of the ring record that contains the descriptor identifies the
