@@ -25,14 +25,8 @@ const std::array<u32, 256> kLinearLightTable = [] {
 }();
 }  // namespace
 
-bool PictureStatistics::count(const Image<u32>& picture) {
-  if (registers_.get(kLightControlRegister) & kEnabledBit) measure_light(picture);
-  const bool counts = registers_.get(kHistogramControlRegister) & kStartCountingBit;
-  if (counts) count_colours(picture);
-  return counts;
-}
-
-void PictureStatistics::count_colours(const Image<u32>& picture) {
+bool PictureStatistics::count_colours(const Image<u32>& picture) {
+  if (!(registers_.get(kHistogramControlRegister) & kStartCountingBit)) return false;
   for (u32 i = 0; i < 3; ++i) {
     std::array<u32, 256> bins{};
     u64 sum = 0;
@@ -44,7 +38,10 @@ void PictureStatistics::count_colours(const Image<u32>& picture) {
       registers_.set(kHistogramRegisters + 0x400 * i + 4 * bin, bins[bin]);
     registers_.set(kMeanRegisters + 4 * i, sum / picture.pixels.size());
   }
+  return true;
 }
+
+bool PictureStatistics::measures_light() const { return registers_.get(kLightControlRegister) & kEnabledBit; }
 
 // Measures the light in the windows that the firmware has set. Windows may extend beyond the picture. The sum for each
 // window includes the sums of all previous windows. Channel 0 is the total light, weighted by colour.

@@ -10,15 +10,14 @@ class PictureStatistics {
  public:
   explicit PictureStatistics(RegisterStorage& registers) : registers_(registers) {}
 
-  // Measures a picture, whose pixels are 0x00RRGGBB; returns whether there is a new histogram.
-  bool count(const Image<u32>& picture);
-  void on_register_written(u64 offset);  // must be called after a register was written
+  // These functions measure a picture, whose pixels are 0x00RRGGBB.
+  bool measures_light() const;
+  void measure_light(const Image<u32>& picture);
+  bool count_colours(const Image<u32>& picture);  // returns whether there is a new histogram
+  void on_register_written(u64 offset);           // must be called after a register was written
 
  private:
   static constexpr u32 kWindowCount = 16, kChannelCount = 4;
-
-  void count_colours(const Image<u32>& picture);
-  void measure_light(const Image<u32>& picture);
 
   RegisterStorage& registers_;
   // The sums for the last picture. They are copied to the registers when the firmware requests this.

@@ -113,6 +113,7 @@ DisplayPipe::Frame DisplayPipe::frame() const {
 void DisplayPipe::start_frame() {
   if (!(word(kFrameOutputEnabledRegister) & 1)) return;
   set(kCurrentFrameRegister, word(kFrameStartRegister) & kFrameIndexMask);
+  if (statistics_.measures_light()) measure_light();
   raise(kFrameStartedInterrupt);
   // The pipe reads the layers shortly before the frame ends. So if the firmware releases a surface too early, the panel
   // shows a wrong picture.
@@ -129,10 +130,18 @@ void DisplayPipe::start_frame() {
     show(frame);
     if (burn_in_.is_on() || panel.ages) update_panel_light(frame);
     if (on_picture) on_picture(picture);
-    raise(kFrameDoneInterrupt | (statistics_.count(picture) ? kStatisticsInterrupt : 0) |
+    raise(kFrameDoneInterrupt | (statistics_.count_colours(picture) ? kStatisticsInterrupt : 0) |
           (compensation.end_frame() ? kDimmingDoneInterrupt : 0));
     controller.on_frame_shown(index, start);
   });
+}
+
+// The light sums are those of the frame that starts, which the panel does not show yet.
+void DisplayPipe::measure_light() {
+  const Image<u32> shown = picture;
+  show(frame());
+  statistics_.measure_light(picture);
+  picture = shown;
 }
 
 template <typename Value>

@@ -64,6 +64,7 @@ class DisplayPipe : public RegisterStorage {
   void check_program_write(u64 offset) const;
   void start_frame();
   Frame frame() const;
+  void measure_light();
   void show(const Frame& frame);
   // Calculates the checksum of a block's output, if the firmware has requested it.
   template <typename Value>

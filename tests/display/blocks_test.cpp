@@ -274,9 +274,13 @@ TEST_F(PipeBlocks, MeasureThePicturesBrightnessInAreasThatTheHostDefines) {
   std::ranges::fill(record->coefficients, 64);
   EXPECT_EQ(driver.set_record(kRecord, *record), CallStatus());
   set(RuntimeProperty::enableAmbientLightSensorStatistics, true);
-  for (const u32 colour : {0u, 0xFF'FFFFu}) show(colour);
-  machine.session.run_for(soc::DisplayPipe::kFramePeriod);
-  EXPECT_EQ(driver.get_record(kRecord, *record), CallStatus());
+  show(0);
+  driver.show({}, 0xFF'FFFF);
+  for (u32 i = 0; i < 100 && !record->sums[1][0]; ++i) {
+    machine.session.run_for(soc::kMillisecond);
+    EXPECT_EQ(driver.get_record(kRecord, *record), CallStatus());
+  }
+  EXPECT_EQ(machine.pipe.picture.at(0, 0), 0u) << "The sums are read before the panel shows the picture.";
   for (const u32 channel : {1, 2, 3}) EXPECT_EQ(record->sums[channel][0], 300 * kWhite);
   EXPECT_EQ(record->sums[1][1], 320 * kWhite);
   EXPECT_EQ(record->sums[1][2], 344 * kWhite);

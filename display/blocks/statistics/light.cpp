@@ -64,6 +64,8 @@ bool UPBlock_ALSS_v1::read_brightness_sums() {
   constexpr u32 kTries = 17;
   Control control{control_};
   control.latches = 1;
+  // The next frame writes the same bit. Otherwise, it could withdraw the request.
+  control_ = control.word;
   stream.writeDirect(control);
   if (!wait_for(kTries, 0, [this] { return !stream.readDirect<Control>().latches; })) return false;
   const u32 counter = stream.readDirect<FrameCounter>().word & 0xFFFF;

@@ -18,7 +18,7 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   bool did_power_on() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion& region) override;
-  u32 int_mask() const override { return kFrameCompleteInterruptMask; }
+  u32 int_mask() const override { return kFrameStartedInterruptMask; }
   void int_handler(u32 status, u32 frame) override;
 
   // Handles a request of the light sensor's service.
@@ -31,8 +31,8 @@ class UPBlock_ALSS_v1 final : public UPBlock {
  private:
   static constexpr u32 kMaxRecords = 8;  // number of records that can wait for the worker
   static constexpr u32 kNoFrame = ~0u;
-  // Interrupt: the frame is complete, and so are its sums.
-  static constexpr u32 kFrameCompleteInterruptMask = 1 << 10;
+  // Interrupt: the frame is being sent to the panel, and its sums are complete.
+  static constexpr u32 kFrameStartedInterruptMask = 1 << 20;
 
   union Control {
     static constexpr u32 offset = 0x94004;

@@ -82,7 +82,7 @@ TEST_F(LightStatistics, MeasuresWindowsThatTheSensorServiceSelects) {
   frame(3);
   let_worker_run();
   EXPECT_EQ(frames.back(), 2u);
-  EXPECT_EQ(hardware.get(kControl) & 1, 0u);
+  EXPECT_EQ(hardware.get(kControl), 2u) << "off, but a frame never withdraws a request for sums";
 }
 
 TEST_F(LightStatistics, SkipsFramesWhoseSumsCannotBeRead) {
