@@ -58,6 +58,7 @@ using MappedRegionSize = HalfwordPairRegister<0x48868>;
 
 bool UPBlock_VFTG_v1::did_boot() {
   control_ = kInitialControlValue;
+  needs_timings_ = true;
   is_running_ = read_running_timings(timings_);
   if (is_running_) control_ = stream.read<Control>().word & ~kStrobeBits;
   return true;
@@ -157,7 +158,8 @@ void UPBlock_VFTG_v1::set_timings(const DisplayTimings& timings) {
 void UPBlock_VFTG_v1::program_timings() {
   if (!std::exchange(needs_timings_, false)) return;
   const auto& [h, v, source] = timings_;
-  if (source != DisplayTimings::kBuiltIn) {
+  const bool are_set_by_tunables = panel_ && source != DisplayTimings::kLink;
+  if (source != DisplayTimings::kNone && !are_set_by_tunables) {
     stream.writeDirect(SyncWidth(v.sync_width, h.sync_width));
     stream.writeDirect(FrontPorch(v.front_porch, h.front_porch));
     stream.writeDirect(ActiveSize(v.active, h.active));
