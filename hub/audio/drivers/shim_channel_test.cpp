@@ -66,5 +66,9 @@ TEST_F(ShimChannels, SetTheTransferSizeOfTheHardware) {
   const soc::Shim::Transfer now = model.transfer(soc::Shim::receive, 1);
   EXPECT_EQ(now.width, 2u);
   EXPECT_EQ(now.burst, 2u);
+  ASSERT_EQ(microphone_shim_channel.enable(false), IoStatus::ok);
+  ASSERT_EQ(configure(microphone_shim_channel, 1, 8), IoStatus::ok);
+  ASSERT_EQ(microphone_shim_channel.enable(true), IoStatus::ok);
+  EXPECT_EQ(model.transfer(soc::Shim::receive, 1).width, 0u);
 }
 }  // namespace

@@ -168,7 +168,7 @@ void DmaShimChannel::program() {
   ::write(window, placement, registers());
   ::write(window, ServiceThreshold{threshold}, registers());
   ::write(window, PeripheralAddressHigh{static_cast<u32>(peripheral >> 32)}, registers());
-  if (transfer_) ::write(window, PeripheralTransfer{transfer_}, kChannelTransferOffset[index()]);
+  if (transfer_) ::write(window, PeripheralTransfer{*transfer_}, kChannelTransferOffset[index()]);
   ::write(window, ChannelEnable{1}, registers());
   ::write(window, InterruptEnable{1}, registers());
   is_unmasked_ = true;

@@ -7,6 +7,7 @@
 //   shim.start(); microphone.start(); microphone.enable(wake_reader, this);
 //   ... microphone.read(samples)
 #pragma once
+#include <optional>
 #include <span>
 
 #include "kernel/devices/device.h"
@@ -97,7 +98,7 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
 
   DmaShim& shim_;
   bool is_enabled_ = false;
-  u32 transfer_ = 0;
+  std::optional<u32> transfer_;  // empty: the hardware's setting is kept
   Callback callback_ = nullptr;
   void* context_ = nullptr;
   // Whether the hardware's requests are unmasked; the handler of a request masks them until the next transfer.
