@@ -77,12 +77,13 @@ IoStatus AmplifierCalibration::configure_boost_coefficients() const {
                                                 .idle = 0x0063'0005,
                                                 .discontinuous = 0x0071'0030};
   const AmplifierBoostCoefficients& used = has_boost ? boost : kBuiltIn;
-  const Setting settings[] = {{kBoostDiscontinuousMode, used.discontinuous},
-                              {kBoostIntegralGain, used.integral},
-                              {kBoostProportionalGain, used.proportional},
-                              {kBoostIdle, used.idle},
-                              {kBoostErrorFilter, used.error_filter}};
-  return log_node_failure(FailureKind::call, "ret", write(std::span(settings).first(has_boost ? 5 : 4)));
+  const Setting gains[] = {{kBoostDiscontinuousMode, used.discontinuous},
+                           {kBoostIntegralGain, used.integral},
+                           {kBoostProportionalGain, used.proportional}};
+  IoStatus status = write(gains);
+  if (status == IoStatus::ok && has_boost) status = write(kBoostErrorFilter, used.error_filter);
+  if (status == IoStatus::ok) status = write(kBoostIdle, used.idle);
+  return log_node_failure(FailureKind::call, "ret", status);
 }
 
 // The fields are single bytes at fixed offsets of the host's record.
