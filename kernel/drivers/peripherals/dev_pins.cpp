@@ -102,11 +102,12 @@ KSQ_status PinController::configure(u32 pin, u32 word, const KSQ_pin_interrupt* 
   const KSQ_pin_configuration wanted{word};
   if (pin >= kPinCount) return KSQ_ST_INVALID;
   if (wanted.mode == kUnsupportedMode) return KSQ_ST_BAD_STATE;
-  u32 group = kNoGroup;
+  const u32 bank = pin / kPinsPerBank;
+  u32 group = choose_group(bank);
   if (is_interrupt_mode(wanted.mode)) {
     if (!descriptor || !descriptor->handler) return KSQ_ST_INVALID;
     if (!allocate_interrupt(pin, static_cast<u8>(+wanted.mode), *descriptor)) return KSQ_ST_NO_MEMORY;
-    group = add_bank_to_group(pin / kPinsPerBank);
+    group = add_bank_to_group(bank);
   }
   const InterruptGuard off;
   const Pin before = read<Pin>(*this, at(pin));

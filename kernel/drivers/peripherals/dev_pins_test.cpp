@@ -38,16 +38,16 @@ TEST_F(PinTest, AppliesTheConfigurationWord) {
   const struct {
     u32 before, configuration, after;
   } cases[] = {
-      {0, 0x400, 0x7'0280},
-      {0, 0x807, 0x7'022E},
-      {0, 0x208, 0x7'03CE},
-      {0, 0x8, 0x7'024E},
-      {0, 0x10C, 0x7'0203},
-      {0x7'0E80, 0x801, 0x7'0C82},
-      {0x6000, 0x10'100B, 0x7'000E},
-      {0, 0x34'200B, 0x7'6C0E},
-      {0x7'4000, 0x30'0009, 0x7'426E},
-      {0xC00, 0x1'000D, 0x7'0000},
+      {0, 0x400, 0x3'0280},
+      {0, 0x807, 0x3'022E},
+      {0, 0x208, 0x3'03CE},
+      {0, 0x8, 0x3'024E},
+      {0, 0x10C, 0x3'0203},
+      {0x7'0E80, 0x801, 0x3'0C82},
+      {0x6000, 0x10'100B, 0x3'000E},
+      {0, 0x34'200B, 0x3'6C0E},
+      {0x7'4000, 0x30'0009, 0x3'426E},
+      {0xC00, 0x1'000D, 0x3'0000},
   };
   for (const auto& [before, configuration, after] : cases) {
     model.set(4 * 99, before);
@@ -64,7 +64,7 @@ TEST_F(PinTest, ChangesPinSettingsOnlyWhileRegisterBit9IsSet) {
   EXPECT_EQ(pins.configure(1, 0x2'000B, nullptr), KSQ_ST_OK);
   std::vector<u64> words;
   for (const auto& write : model.writes) words.push_back(write.value);
-  EXPECT_EQ(words, (std::vector<u64>{0x200, 0x7'022E, 0x7'060E, 0x7'040E}));
+  EXPECT_EQ(words, (std::vector<u64>{0x200, 0x3'022E, 0x3'060E, 0x3'040E}));
 }
 
 // In the second generation of sensing coprocessors, the DMA controller uses the line of a group without pins.
