@@ -13,9 +13,12 @@ using PixelFormat = PixelFormatDescriptor;
 constexpr u32 kCapturedRegisterOffsets[] = {0x50018, 0x50014, 0x50188, 0x5018C, 0x50008};
 
 // Returns the source rectangle of a plane. Colours may have a lower resolution than luma.
-Rectangle plane_source(const Rectangle& source, const PixelFormat& format, u32 plane) {
-  const u32 across = plane ? std::max(format.horizontal_subsampling, 1u) : 1;
-  const u32 down = plane ? std::max(format.vertical_subsampling, 1u) : 1;
+Rectangle plane_source(const Layer& layer, const PixelFormat& format, u32 plane) {
+  const Rectangle& source = layer.source;
+  const bool has_colours =
+      plane && (layer.surface->used_plane_count() == 2 || format.layout == PixelFormat::ycc422);
+  const u32 across = has_colours ? std::max(format.horizontal_subsampling, 1u) : 1;
+  const u32 down = has_colours ? std::max(format.vertical_subsampling, 1u) : 1;
   return {source.x / static_cast<s32>(across), source.y / static_cast<s32>(down), source.width / across,
           source.height / down};
 }
@@ -132,7 +135,7 @@ GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const PixelFor
     if (const GXVStatus status = program_plane(surface, plane_count_); status != GXV_OK) return status;
   }
   for (u32 i = 0; i < 2; ++i) {
-    const Rectangle source = plane_source(layer.source, format, i);
+    const Rectangle source = plane_source(layer, format, i);
     registers_.write(SourceOrigin(source.x, source.y), i);
     registers_.write(SourceSize(source.width, source.height), i);
   }
@@ -195,7 +198,7 @@ void UPBlock_GenPipe_v2::program_position(const Layer& layer, const PixelFormat&
       .is_compressed = layer.surface->compression_kind(0) != SurfaceCompression::kNone,
       .expands_alpha = expands_alpha(*layer.surface, format)};
   for (u32 i = 0; i < 2; ++i) {
-    const auto& [x, y, width, height] = plane_source(layer.source, format, i);
+    const auto& [x, y, width, height] = plane_source(layer, format, i);
     settings.planes[i] = {width, height};
     if (is_quarter_turn(layer.rotation)) std::swap(settings.planes[i].width, settings.planes[i].height);
   }
