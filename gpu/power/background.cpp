@@ -70,9 +70,12 @@ void start_power_off_delay() {
 // switched off.
 void kpqWorkQuiesce() {
   finish_usage_measurement();
+  {
+    const LockGuard lock(kpqWorkStateLock);
+    KPQParameterBufferCleanup(nullptr);
+  }
   stop_sampler();
   const LockGuard lock(kpqWorkStateLock);
-  KPQParameterBufferCleanup(nullptr);
   kpqHALMaintenance();
 }
 
