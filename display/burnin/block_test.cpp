@@ -27,9 +27,9 @@ void ignore_status(GXVStatus) {}
 using GXV::RuntimeProperty;
 using Block = GXV::UPBlock_BICS_v4;
 // The factor that converts captured statistics to the history. In the history, 32 is the load at 1000 nits. In the
-// statistics, 63 is the load at the upper end of the current brightness band: 700 nits for the 650 nits in these tests.
+// statistics, 32 is the load at the upper end of the current brightness band: 700 nits for the 650 nits in these tests.
 // The load grows with the brightness to the power of 1.5.
-const double kUnit = 32.0 / 63 * std::pow(0.7, 1.5);
+const double kUnit = std::pow(0.7, 1.5);
 constexpr u32 kWidth = 140, kHeight = 30, kSamples = kWidth * kHeight, kControl = 0x90004;
 
 struct BurnInBlockTest : testing::Test {
@@ -241,7 +241,7 @@ TEST_F(FailingProcessorTest, RepeatsACalculationThatFailedForLackOfMemory) {
 TEST_F(BurnInBlockTest, BrightnessChangesDoNotRewriteTheLoadMeasurementTables) {
   constexpr u32 kBrightest = 0x9279C;  // the last entry of the first colour's light table
   frame();
-  EXPECT_EQ(reg(kBrightest), 63u);
+  EXPECT_EQ(reg(kBrightest), 32u);
   pipe.registers.set(kBrightest, 0);
   block.set_level(600 << 16);
   frame();
@@ -249,7 +249,7 @@ TEST_F(BurnInBlockTest, BrightnessChangesDoNotRewriteTheLoadMeasurementTables) {
   block.will_power_off();
   block.did_power_on();
   frame();
-  EXPECT_EQ(reg(kBrightest), 63u);
+  EXPECT_EQ(reg(kBrightest), 32u);
 }
 
 TEST_F(BurnInBlockTest, CompensatesForTheWearInTheHistory) {

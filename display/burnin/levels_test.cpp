@@ -49,7 +49,7 @@ TEST(BicBrightnessLevels, HottestBrightestFrameCausesTheMaximumWear) {
   EXPECT_EQ(heat[1][32], 127u);
   // The result is in units of 1 / 32 of the full load. The highest temperature multiplies the full load by 127 / 32.
   EXPECT_NEAR(bic_max_exposure_per_frame(kPanel, 1000), 127, 1e-4);
-  EXPECT_NEAR(bic_max_exposure_per_frame(kPanel, 650), std::floor(std::pow(0.65, 1.5) * 63 + 0.5) * 127 / 63,
+  EXPECT_NEAR(bic_max_exposure_per_frame(kPanel, 650), std::floor(std::pow(0.65, 1.5) * 32 + 0.5) * 127 / 32,
               1e-4);
 }
 

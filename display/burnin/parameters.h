@@ -26,7 +26,7 @@ struct BicParams {
   u32 extra_fraction_bits = 1;  // fraction bits of a gain, in addition to those of a sample
   u32 alignment = 128;
   float unit = 1.0f / 32;
-  float light_unit = 1.0f / 63;  // the statistics have six bits for the load
+  float light_unit = 1.0f / 32;  // the statistics have six bits for the load, which can exceed 1.0
   float highest_gain = 1023.0f / 2048;
 
   // Parameters of the part of the light that is lost: 1 - exp(-(history / `ageing_time`) ^ `ageing_exponent`).

@@ -179,6 +179,9 @@ TEST_P(PanelAgeing, IsRecordedByTheFirmware) {
 TEST_P(PanelAgeing, IsRecordedIfTheNextFrameStartsAtOnce) {
   constexpr u64 kPeriod = soc::DisplayPipe::kFramePeriod;
   Run run;
+  // At the highest brightness, white causes a whole number of steps of the hardware's counters.
+  run.driver.link.call(host_calls::set_fixed_point, kBrightness, 1000 << 16);
+  run.machine.pipe.panel.nits = 1000;
   run.driver.start_burn_in_tracking();
   const auto show_just_before_a_frame = [&](u32 colour) {
     run.machine.session.run_for(2 * kPeriod - run.machine.chip.now() % kPeriod - 200 * soc::kMicrosecond);
@@ -253,7 +256,7 @@ TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringBriefDisplayUse) {
   }
   run.driver.wait(run.driver.show({}));
   run.machine.session.run_for(soc::kSecond);
-  expect_counted(0.001);
+  expect_counted(0.025);  // the hardware counts white at this brightness as 28 instead of 28.6
 }
 
 TEST_P(PanelAgeing, ContinuesFromTheHistoryWhenTheDriverRestarts) {
@@ -335,7 +338,7 @@ TEST(PanelAgeing, IsSlowerIfTheBrightnessIsLimited) {
   machine.session.run_for(3600 * soc::kSecond);
   driver.wait(driver.show({}));
   machine.session.run_for(soc::kSecond);
-  EXPECT_NEAR(driver.burn_in.read_history().words[8], 32 * 3600 * std::pow(0.1, 1.5), 40);
+  EXPECT_NEAR(driver.burn_in.read_history().words[8], 32 * 3600 * std::pow(0.1, 1.5), 60);
 }
 
 INSTANTIATE_TEST_SUITE_P(Everywhere, PanelAgeing, testing::Values("", "bics_mode=1"),
