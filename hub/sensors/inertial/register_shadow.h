@@ -38,5 +38,5 @@ class RegisterShadow {
   HMXRegisterPort& port_;
   const u32 size_;
   const std::span<const u16> numbers_;
-  std::array<u16, 8> values_{};
+  std::array<u16, 10> values_{};
 };

@@ -23,8 +23,10 @@ constexpr u32 kAccelControllerFilterBankProperty = 0x1000'0000;
 // Scale of the accelerometer: with a range of R g, one count is R * kAccelerometerScale / 1000 units of 1/65536 g.
 constexpr u32 kAccelerometerScale = 2'000;
 
-constexpr u16 kShadowedRegisters[] = {kDataInterrupt,      kPower,           kAccelerometerFilter,
-                                      kAccelerometerRange, kGyroscopeFilter, kGyroscopeRange,
+constexpr u16 kShadowedRegisters[] = {kUnknownSetting11,   kAccelerometerFilter,
+                                      kAccelerometerRange, kGyroscopeFilter,
+                                      kGyroscopeRange,     kUnknownSetting14,
+                                      kDataInterrupt,      kPower,
                                       kDecimation,         kWatermark};
 constexpr u16 kDumpedRegisters[] = {0x00, 0x01, 0x15, 0x16, 0x17, 0x18, 0x19, 0x1A, 0x1B, 0x1C, 0x1D, 0x2C};
 
@@ -140,20 +142,10 @@ IoStatus Bmi262::start(RunLoop& main) {
   return IoStatus::ok;
 }
 
-IoStatus Bmi262::write_fixed_settings() {
-  constexpr std::pair<u32, u8> kSettings[] = {{kUnknownSetting11, 0x10}, {kUnknownSetting14, 7}};
-  for (const auto& [number, value] : kSettings)
-    if (const IoStatus status = writeRegister(number, bytes_of(value)); status != IoStatus::ok)
-      return HMX_failure(status);
-  return IoStatus::ok;
-}
-
 IoStatus Bmi262::boot() {
-  const std::pair<u32, u32> settings[] = {{kAccelerometerFilter, 3},
-                                          {kGyroscopeFilter, 2},
-                                          {kGyroscopeRange, 0},
-                                          {kWatermark, fifo_.watermark() | kFifoEnableBit}};
-  if (const IoStatus status = write_fixed_settings(); status != IoStatus::ok) return status;
+  const std::pair<u32, u32> settings[] = {
+      {kUnknownSetting11, 0x10}, {kAccelerometerFilter, 3}, {kGyroscopeFilter, 2},
+      {kGyroscopeRange, 0},      {kUnknownSetting14, 7},    {kWatermark, fifo_.watermark() | kFifoEnableBit}};
   const IoStatus status = registers_.write(settings);
   return status == IoStatus::ok ? status : HMX_failure(status);
 }

@@ -33,7 +33,6 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
 
   const char* name() const { return chip_ == bmi262::kBmi282ChipId ? "BMI282" : "BMI262"; }
   ChipSettings accelerometer_ranges() const;
-  IoStatus write_fixed_settings() override;
   IoStatus boot();
   IoStatus setUpParts(u32 full_scale);
   u32 period() const;  // period of the chip's clock, which depends on the active parts
