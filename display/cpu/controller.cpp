@@ -40,20 +40,14 @@ constexpr M3Hal_v1::descriptor kPanelProcessor{"PCC",
                                                {0xC'4000, 0x2000, {&kPanelProcessorInstructions, 1}},
                                                {0xC'C000, 0x2000, {&kPanelProcessorData, 1}}};
 
-u32 read_register(const VelkoRegisterStream& stream, u32 offset) {
-  u32 value = 0;
-  stream.read(offset, {&value, 1});
-  return value;
-}
-
 }  // namespace
 
 u32 MailboxHal::status() const {
-  const MailboxStatus status{read_register(stream_, registers_ + kControl)};
+  const MailboxStatus status{stream_.readWordAt(registers_ + kControl)};
   return status.has_room * kHasSpace | status.underflow * kUnderflow | status.overflow * kOverflow |
          status.is_empty * kEmpty | status.is_full * kFull;
 }
-u32 MailboxHal::read() const { return read_register(stream_, registers_ + kRead); }
+u32 MailboxHal::read() const { return stream_.readWordAt(registers_ + kRead); }
 void MailboxHal::write(u32 message) { stream_.writeWordDirect(registers_ + kWrite, message); }
 void MailboxHal::write_control(u32 value) {
   constexpr u32 kAlways = 0x2'0000;
@@ -63,7 +57,12 @@ void MailboxHal::write_control(u32 value) {
 APTM3Hal_v1::APTM3Hal_v1(VelkoRegisterStream& stream) : M3Hal_v1(kFrameProcessor, stream) {}
 PCCM3Hal_v1::PCCM3Hal_v1(VelkoRegisterStream& stream) : M3Hal_v1(kPanelProcessor, stream) {}
 
-u32 M3Hal_v1::read_data(u32 offset) const { return read_register(stream_, offset); }
+u32 M3Hal_v1::read_data(u32 offset) const { return stream_.readWordAt(offset); }
+u32 M3Hal_v1::read_word(u32 offset) const {
+  u32 value = 0;
+  stream_.read(settings_.registers + offset, {&value, 1});
+  return value;
+}
 
 void M3Hal_v1::set_state(State state, bool with_next_frame) {
   constexpr u32 kWords[] = {2, 3, 1};
@@ -116,7 +115,7 @@ GXVStatus M3Hal_v1::program_mems(bool checks_version) {
 
 void M3Hal_v1::set_int_enable(u32 flags) { write_word(kInterruptEnable, flags); }
 u32 M3Hal_v1::read_and_clear_interrupts() {
-  const u32 status = read_word(kInterruptStatus);
+  const u32 status = read_data(settings_.registers + kInterruptStatus);
   if (status) write_word(kInterruptStatus, status);
   return status;
 }

@@ -59,7 +59,7 @@ class M3Hal_v1 {
  private:
   static constexpr u32 kInboxOffset = 0x30, kOutboxOffset = 0x3C;
 
-  u32 read_word(u32 offset) const { return read_data(settings_.registers + offset); }
+  u32 read_word(u32 offset) const;
   void write_word(u32 offset, u32 value) { write_data(settings_.registers + offset, value); }
   void load(const ProgramMemory& memory, char kind);
   void clear(u32 offset, u32 words);

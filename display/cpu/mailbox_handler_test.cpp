@@ -100,6 +100,7 @@ TEST_F(Mailboxes, PrintLogMessagesAndReturnTheirSlots) {
   processor.say(5, kLogLine, "nobody asked");
   EXPECT_EQ(log(), "");
   handler->prints = true;
+  stream.write_base = VelkoRegisterStream::kImmediateWriteOffset;  // does not apply to the mailboxes
   processor.say(127, kLogLine, "all is well\n");
   EXPECT_EQ(log(), "pcc firmware: all is well\n");
   processor.say(0, kLogLine, "", 120, 10);

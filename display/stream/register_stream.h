@@ -83,6 +83,13 @@ class VelkoRegisterStream {
     return load<Register>(kImmediateWriteOffset);
   }
 
+  // Reads a register at its own offset, wherever write() stores values.
+  u32 readWordAt(u32 offset) const {
+    u32 value;
+    load_words(offset, {&value, 1});
+    return value;
+  }
+
   // If `sink` is null, all registers are written immediately.
   void attachBackEnd(RegisterSink* sink) { register_sink_ = sink; }
   RegisterSink* register_sink() const { return register_sink_; }
