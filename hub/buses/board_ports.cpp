@@ -48,7 +48,8 @@ constexpr HMXRegisterPortConfig kRadioConfig{.address_bytes = 4,
                                              .value_bytes = 4,
                                              .write_bits = 0xC000'0000,
                                              .read_bits = 0x4000'0000,
-                                             .zero_fill = true};
+                                             .zero_fill = true,
+                                             .max_transfer_time = 80'000};
 constexpr HMXRegisterPortConfig kAmplifierConfig{.address_bytes = 4};
 constexpr HMXRegisterPortConfig kWordRegisterConfig{.value_bytes = 2, .big_endian = true};
 }  // namespace

@@ -30,8 +30,9 @@ struct HMXRegisterPortConfig {
   // are set, and `read_mask` is ignored.
   u32 write_bits = 0, write_mask = 0;
   u32 read_bits = 0, read_mask = 0;
-  u8 debug = 0;            // flags from DebugFlag
-  bool zero_fill = false;  // SPI: transmit zeros during a read
+  u8 debug = 0;                    // flags from DebugFlag
+  bool zero_fill = false;          // SPI: transmit zeros during a read
+  u32 max_transfer_time = 50'000;  // in microseconds
 
   enum DebugFlag : u8 { kLogSequences = 1, kLogWords = 2 };
 

@@ -47,7 +47,7 @@ class SCMController {
   virtual void configureBus(HMXBusChannel& channel, const HMXBusSetup* setup) = 0;
   virtual void applyBusConfig(HMXBusChannel& channel, const scm_channel_config* configuration) = 0;
 
-  // Executes a single transfer. Returns when it has ended, at the latest after 50 ms.
+  // Executes a single transfer. Returns when it has ended, or after the port's `max_transfer_time`.
   virtual KSQ_status transfer(HMXBusChannel& channel, HMXSequence sequence, std::span<std::byte> result) = 0;
 
   // These functions control transfers that start automatically. The result of each transfer is a frame. The channel

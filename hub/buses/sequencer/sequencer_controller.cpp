@@ -12,7 +12,6 @@
 #include "kernel/threads/semaphore.h"
 
 namespace {
-constexpr s64 kMaxTransferTime = 50'000;  // in microseconds
 constexpr u32 kTimestampWordCount = 2, kTimestampHighMask = 0x3F'FFFF;
 constexpr u32 kPinInUseStatus = 0x800, kPinOffStatus = 0x80B;
 
@@ -250,7 +249,8 @@ KSQ_status SequencerController::transfer(HMXBusChannel& channel, HMXSequence seq
   ignore(KSQ_semaphore_init(&ended));
   startOneShot(channel, sequence, {wake, &ended});
   KSQ_status status = _ksq_scm_run(&sequencer_, channel.channel);
-  if (!KSQ_ST_IS_ERROR(status)) status = KSQ_semaphore_wait_timeout(&ended, kMaxTransferTime);
+  if (!KSQ_ST_IS_ERROR(status))
+    status = KSQ_semaphore_wait_timeout(&ended, channel.owner->configuration.max_transfer_time);
   if (state.needs_recovery) status = KSQ_ST_CHANNEL_FAILED;
   if (status == KSQ_ST_TIMED_OUT && resets_after_timeout_)
     ignore(_ksq_dev_control(&sequencer_, KSQ_DEV_RESET, 1));
