@@ -32,6 +32,7 @@ void AlwaysOnPeer::begin() {
 
 void AlwaysOnPeer::receive(const RingRecord& record) {
   for (PacketReader packets(record.payload); const auto packet = packets.next();) {
+    if (packet->category == PacketCategory::report) reports.push_back(packet->type);
     if (packet->category != PacketCategory::command) continue;
     commands.push_back(packet->type);
     constexpr u32 kOk = 0;

@@ -19,7 +19,7 @@ class AlwaysOnPeer {
   void send_ambient_light(u16 lux);
   void send_command(u16 type, u32 interface);  // without data
 
-  std::vector<u16> commands;  // types of all commands received from the display
+  std::vector<u16> commands, reports;  // types of all commands and reports received from the display
 
  private:
   void receive(const RingRecord& record);

@@ -50,7 +50,10 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   };
 
   void deliver(const RingRecord& record) override { client_.handleMessage(record); }
-  bool accepts_records() const override { return !__atomic_load_n(&has_queued_answers_, __ATOMIC_ACQUIRE); }
+  // Messages that arrive before the link has started are read afterwards, because nothing could be answered yet.
+  bool accepts_records() const override {
+    return activity() != LinkActivity::shut_down && !__atomic_load_n(&has_queued_answers_, __ATOMIC_ACQUIRE);
+  }
   void read_ring() override;
   void on_ring_corrupted(const char* source, u32 line) override;
   void handle_word(LinkWord word) override;

@@ -8,6 +8,7 @@
 #include "host/display/always_on_processor.h"
 #include "host/display/av_session.h"
 #include "host/display/panel_driver.h"
+#include "kit/endpoints/packet_types.h"
 
 namespace {
 TEST(AlwaysOnProcessor, ReceivesCommandsOfTheHostAfterEveryRestart) {
@@ -50,7 +51,9 @@ TEST(AlwaysOnProcessor, ReceivesTheHostsBrightnessCurvesAfterEveryRestart) {
     peer.publish_service("alsxtalk", 9);
     display.session.run_for(10 * soc::kMillisecond);
     EXPECT_EQ(peer.commands, std::vector<u16>{LTQ::kLTQCommandCurveParams});
+    EXPECT_EQ(peer.reports, std::vector<u16>{kPacketSessionOpened});
     peer.commands.clear();
+    peer.reports.clear();
   }
 }
 
