@@ -69,7 +69,7 @@ struct [[gnu::packed]] GpuConfiguration {
   u64 cache_options;
   u32 cache_ways;  // 0 means 20
   u32 keeps_register_11020, reloads_selector, polls_are_fatal, has_energy_counters;
-  u32 instances[kDataMasterCount];  // a bit for each usable instance
+  u32 instances[kDataMasterCount];  // a bit for each usable instance; 0: all are usable
   u32 single_instance;              // a bit for each data master that only uses its first instance
   u32 chip, revision[2], estimates_power[2];
   Padding<0x520, 0x544> gap_520;

@@ -25,7 +25,8 @@ void DataMaster::reset() {
   const auto& layout = kInstanceLayouts[number];
   const bool is_single = kpqConfiguration.single_instance & layout.single;
   const u32 there = (1u << kGpuInstanceCounts[number]) - 1;
-  enabled = is_single ? 1 : there & kpqConfiguration.instances[number];
+  const u32 selected = there & kpqConfiguration.instances[number];
+  enabled = is_single ? 1 : selected ? selected : there;
   preferred = is_single ? 0 : layout.preferred & enabled;
   aside = layout.aside & enabled;
   usual = layout.usual & enabled;

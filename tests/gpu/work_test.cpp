@@ -19,6 +19,21 @@ TEST(GpuWork, EmptyWorkCompletesWithoutStartingTheGpu) {
   EXPECT_TRUE(machine.gpu.runs.empty());
 }
 
+TEST(GpuWork, UsesAllInstancesUnlessTheHostSelectsSome) {
+  for (const auto& [selected, used] : {std::pair{0u, 3u}, {2u, 2u}}) {
+    SCOPED_TRACE(selected);
+    host::GpuMachine machine;
+    machine.configuration->instances[kPixel] = selected;
+    host::GpuQueue* const queues[] = {&machine.driver.add_queue(kPixel), &machine.driver.add_queue(kPixel)};
+    machine.session.boot();
+    for (host::GpuQueue* const queue : queues) queue->submit({.duration = 100 * soc::kMicrosecond});
+    machine.session.run_for(soc::kMillisecond);
+    u32 instances = 0;
+    for (const soc::Gpu::WorkPeriod& run : machine.gpu.runs) instances |= 1 << run.instance;
+    EXPECT_EQ(instances, used);
+  }
+}
+
 TEST(GpuWork, ReportsEventsOnlyIfTheHostEnablesThem) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
