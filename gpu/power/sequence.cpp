@@ -2,6 +2,7 @@
 
 #include "gpu/counters/counters.h"
 #include "gpu/performance/control.h"
+#include "gpu/performance/controller.h"
 #include "gpu/performance/performance_state.h"
 #include "gpu/performance/registers.h"
 #include "gpu/performance/timers.h"
@@ -24,6 +25,16 @@ void keep_coprocessor_awake() {
   _ksq_power_hold_update(true);
 }
 
+// The host may set only the parameters of the control loops, and leave the values at 0 that the loops calculate. A limit
+// of 0 would keep the GPU off: the power limiter does not run before the GPU has been idle, and never runs if the fast
+// limiter replaces it.
+void choose_initial_control_values(GpuPowerRecord& record) {
+  if (!record.load.target) record.load.target = record.default_load;
+  if (!record.power_limiter.level)
+    record.power_limiter.level =
+        record.has_fast_limiter ? highest_performance_state() * 100 : output_level(record.power_limiter);
+}
+
 void begin_performance_control(GpuPowerRecord& record, u64 time) {
   record.start = time;
   record.previous_start = time;
@@ -41,6 +52,7 @@ void begin_performance_control(GpuPowerRecord& record, u64 time) {
   record.on_time = 0;
   record.is_off = 0;
   record.has_begun = 1;
+  choose_initial_control_values(record);
 }
 
 // Called when the GPU is switched on again in the same control period in which it was switched off. Continues with the

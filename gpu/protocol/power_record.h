@@ -1,7 +1,7 @@
 // The complete state of the control loops that choose the GPU's performance state. If the host sets
 // GpuConfiguration::has_performance_control, it must also initialise `period`, `power_limiter`, `default_load` and
 // `load` here, and `power_ceiling`, `level_caps` and `absolute_cap` in GpuStateArea. If `period` is set, but the
-// `level` of a controller or one of the caps is 0, the GPU is nearly always off, and work never ends.
+// `base_level` of a controller or one of the caps is 0, the GPU is nearly always off, and work never ends.
 // host/gpu/power_control.cpp is an example.
 #pragma once
 #include "gpu/protocol/layout.h"

@@ -20,7 +20,7 @@ void fill_performance_states(GpuConfiguration& configuration) {
 void fill_control_parameters(GpuPowerRecord& record) {
   record.period = 8 * kTicksPerMillisecond;
   record.default_load = 70;
-  record.power_limiter.level = record.power_limiter.base_level = kMaxPerformanceLevel;
+  record.power_limiter.base_level = kMaxPerformanceLevel;
   record.load = {.max_steps = 1,
                  .old_weight = {0.5f, 0.5f},
                  .input_weight = {0.5f, 0.5f},
@@ -29,9 +29,7 @@ void fill_control_parameters(GpuPowerRecord& record) {
                  .proportional_gain = {1, 1},
                  .scale = 2,
                  .highest_level = kMaxPerformanceLevel,
-                 .base_level = 100,
-                 .target = record.default_load,
-                 .level = 100};
+                 .base_level = 100};
   for (u32 state = 1; state <= kPerformanceStateCount; ++state)
     record.power_of_state[state] = static_cast<float>(state * state);
 }

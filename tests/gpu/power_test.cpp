@@ -70,6 +70,15 @@ TEST_F(GpuPower, IsOffPartOfTheTimeIfItsUseIsCapped) {
   EXPECT_NEAR(static_cast<double>(on) / static_cast<double>(last - first), 0.4, 0.05);
 }
 
+TEST_F(GpuPower, FastPowerLimiterNeedsNoParametersOfTheOtherOne) {
+  GpuPowerRecord& record = *machine.driver.power.record;
+  record.power_limiter = {};
+  record.has_fast_limiter = 1;
+  record.fast_limiter = {.upper_bound = 100, .highest_level = 600};
+  session.boot();
+  run(20 * soc::kMillisecond);
+}
+
 // The GPU's use is capped, so the firmware switches it off when a control period begins. The work ends just then.
 TEST_F(GpuPower, CompletesWorkThatEndsWhileTheGpuIsBeingSwitchedOff) {
   machine.state_area.at<GpuStateArea>().absolute_cap = 50;
@@ -204,6 +213,7 @@ TEST_F(GpuPower, UsesTheTargetLoadThatTheHostSetLast) {
   session.boot();
   queue.submit({.duration = 100 * soc::kMillisecond});
   session.run_for(10 * soc::kMillisecond);
+  EXPECT_EQ(record.load.target, record.default_load);
   const u64 start = record.start;
   while (record.start == start) session.run_for(soc::kMicrosecond);
   session.run_for(8 * soc::kMillisecond - 10 * soc::kMicrosecond);
