@@ -151,6 +151,16 @@ TEST_F(NeuralCommands, HaveTheExpectedReplies) {
   EXPECT_EQ(host.send_command(CVRB_CMD_RESOURCE_INFO_GET, ProgramResourceLimits{}).record.processes, 128u);
 }
 
+TEST_F(NeuralCommands, NeedNotIncludeFieldsOfTheReply) {
+  const host::Buffer buffer = machine.session.memory.allocate(64);
+  buffer.at<CommandHeader>() = {0, CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, 0};
+  auto& version = buffer.at<InterfaceVersion>(sizeof(CommandHeader));
+  version.expected_major = 3;
+  host.exchange({buffer.address, 12, 20});
+  EXPECT_EQ(buffer.at<CommandHeader>().acknowledgement, kDone);
+  EXPECT_EQ(version.major, 3u);
+}
+
 // This request has a short and a long format. The reply is as long as the request, even if the buffer has more room.
 TEST_F(NeuralCommands, StatisticsReplyIsAsLongAsTheRequest) {
   constexpr u64 kShortRecord = 16, kRoom = 64;

@@ -23,6 +23,19 @@ TEST_F(NeuralPrograms, RunAndReportACall) {
   EXPECT_EQ(machine.engine.runs[0].descriptor_count, 3u);
 }
 
+TEST_F(NeuralPrograms, CallMayEndAfterItsLastBuffer) {
+  const u32 loaded = load(host::NeuralProgram(machine.session.memory, 1)), process = create_process(loaded);
+  const ProcedureCall call = host::NeuralProgramCall{loaded, process, 2, 1, input.address, output.address};
+  constexpr u64 kLength = offsetof(ProcedureCall, buffers) + 2 * sizeof(ProgramBuffer),
+                kCommandLength = sizeof(CommandHeader) + kLength;
+  const host::Buffer buffer = machine.session.memory.allocate(kCommandLength);
+  buffer.at<CommandHeader>() = {0, CVRB_CMD_PROCEDURE_CALL, 0};
+  std::copy_n(std::as_bytes(std::span(&call, 1)).begin(), kLength, &buffer.bytes[sizeof(CommandHeader)]);
+  host.exchange({buffer.address, kCommandLength, kCommandLength});
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallDone}));
+}
+
 // The host places commands, buffers and lent memory next to each other, in the same pages.
 struct NeuralPackedMemory : testing::TestWithParam<u64> {};
 INSTANTIATE_TEST_SUITE_P(, NeuralPackedMemory, testing::Values(4096, 4));

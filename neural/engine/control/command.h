@@ -28,7 +28,7 @@ struct Command {
   u16 size = 0, min_size = 0;          // size of the record, and the smallest size that hosts may send
   Acknowledgement (*answer)(void* receiver, void* record) = nullptr;
 
-  // For records that have grown: older hosts send only `bytes`.
+  // For records of which hosts may send only the first `bytes`.
   constexpr Command with_min_size(u16 bytes) const {
     Command older = *this;
     older.min_size = bytes;

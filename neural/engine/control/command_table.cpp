@@ -44,14 +44,18 @@ constexpr Command CQTXController::kCommands[] = {
     command<&CQTXController::set_endpoint>(CVRB_CMD_IPC_ENDPOINT_SET2, kLoggedByHandler),
     command<&CQTXController::unset_endpoint>(CVRB_CMD_IPC_ENDPOINT_UNSET2, kLoggedByHandler),
     command<&CQTXController::set_power_gate>(CVRB_CMD_SET_DYNAMIC_POWERGATE, kLoggedByHandler),
-    command<&CQTXController::load_program>(CVRB_CMD_LOAD_PROGRAM),
+    command<&CQTXController::load_program>(CVRB_CMD_LOAD_PROGRAM)
+        .with_min_size(offsetof(ProgramLoadCommand, program)),
     command<&CQTXController::unload_program>(CVRB_CMD_UNLOAD_PROGRAM),
-    command<&CQTXController::create_process>(CVRB_CMD_CREATE_PROCESS),
+    command<&CQTXController::create_process>(CVRB_CMD_CREATE_PROCESS)
+        .with_min_size(offsetof(ProcessCommand, process)),
     command<&CQTXController::terminate_process>(CVRB_CMD_TERMINATE_PROCESS),
-    command<&CQTXController::call_procedure>(CVRB_CMD_PROCEDURE_CALL, kLoggedByHandler),
+    command<&CQTXController::call_procedure>(CVRB_CMD_PROCEDURE_CALL, kLoggedByHandler)
+        .with_min_size(offsetof(ProcedureCall, buffers)),  // hosts may send only the buffers in use
     command<&CQTXController::load_package>(CVRB_CMD_LOAD_QFPP),
     command<&CQTXController::unload_package>(CVRB_CMD_UNLOAD_QFPP),
-    command<&CQTXController::check_version>(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, kLoggedByHandler),
+    command<&CQTXController::check_version>(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, kLoggedByHandler)
+        .with_min_size(offsetof(InterfaceVersion, major)),
 };
 
 const Command* CQTXController::find_command(u32 id) {

@@ -131,7 +131,7 @@ Acknowledgement CQTXController::get_statistics_size(StatisticsSize& record) {
     ZQM_MESSAGE("Invalid command size CVRB_CMD_STATS_BUFFER_SIZE_GET %zu", std::size_t{current_.length});
     return kFailed;
   }
-  const bool is_counted = record.flags & kHasDebugEventCountFlag;
+  const bool is_counted = current_.length == kSize && record.flags & kHasDebugEventCountFlag;
   const u32 count = is_counted ? static_cast<u32>(record.debug_events) : kNoId;
   record.size = programs_.statsBufferSizeGet(record.program, count);
   Print("stats_buffer_size[%d]: %d validCount %d logEvents %llu dbgEvents %llu\n", record.program,

@@ -145,20 +145,22 @@ void CQTXController::CmdProcessed() {
 Acknowledgement CQTXController::answer(const Command& command, const HostMemory& buffer) {
   constexpr u64 kHeader = sizeof(CommandHeader);
   const u64 size = command.size, min_size = kHeader + command.min_size;
+  // If the host may send any length, the handler also checks the length of the reply.
+  const u64 min_reply_size = command.min_size ? kHeader + size : kHeader;
   const bool has_reply_record = command.writes || command.options & kExactReplyLength;
-  if ((command.reads && current_.length < min_size) || (has_reply_record && current_.reply_size < min_size) ||
+  if ((command.reads && current_.length < min_size) ||
+      (has_reply_record && current_.reply_size < min_reply_size) ||
       (command.options & kExactLength && current_.length != kHeader + size)) {
     ZQM_MESSAGE("%s: wrong insize %zu or outsize %zu", CmdStringGet(command.id), std::size_t{current_.length},
                 std::size_t{current_.reply_size});
     return kFailed;
   }
-  const u64 brought = command.reads ? std::min(size, current_.length - kHeader) : 0;
-  buffer.read(kHeader, record_, brought);
-  std::fill(record_ + brought, record_ + size, u8{0});
+  // The host need not send fields that only the reply uses, but the buffer contains them.
+  const u64 available = std::min(size, std::max(current_.length, current_.reply_size) - kHeader);
+  buffer.read(kHeader, record_, available);
+  std::fill(record_ + available, record_ + size, u8{0});
   const Acknowledgement result = command.answer(this, record_);
-  // An older host sends a shorter record. The answer must not be longer, since other data of the host may follow.
-  const u64 answered = command.reads ? brought : size;
-  if (command.writes) buffer.write(kHeader, record_, std::min(answered, current_.reply_size - kHeader));
+  if (command.writes) buffer.write(kHeader, record_, std::min(size, current_.reply_size - kHeader));
   return result;
 }
 
