@@ -14,23 +14,6 @@ bool is_doorbell(LinkWord word) {
 }
 }  // namespace
 
-// Keeps KSQ_MC_TRANSIENT memory cacheable while records are copied, since records may be written or read while the host
-// sleeps.
-class LinkEndpoint::RingAccess {
- public:
-  explicit RingAccess(const LinkEndpoint& endpoint)
-      : is_transient_(endpoint.memory_flags_ & KSQ_MC_TRANSIENT) {
-    if (is_transient_) _ksq_mc_transient_begin();
-  }
-  ~RingAccess() {
-    if (is_transient_) _ksq_mc_transient_end();
-  }
-  RingAccess(const RingAccess&) = delete;
-
- private:
-  const bool is_transient_;
-};
-
 const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {
     .invalidate = [](void* ring, u32 at,
                      u32 size) { KSQ_dcache_invalidate(static_cast<Ring*>(ring)->base + at, size); },
@@ -104,7 +87,7 @@ void LinkEndpoint::read_new_records() {
 
 void LinkEndpoint::read_ring() {
   const LockGuard lock(receiving_);
-  const RingAccess access(*this);
+  const TransientWindow window(memory_flags_ & KSQ_MC_TRANSIENT);
   RingRecord record;
   while (accepts_records() && iop_ringbuffer_read(&receive_, &record)) {
     deliver(record);
@@ -123,7 +106,7 @@ RingStatus LinkEndpoint::write(Ring& ring, std::span<const PayloadPart> parts, u
   RingBufferDoorbell::Reasons due;
   {
     const LockGuard lock(sending_);
-    const RingAccess access(*this);
+    const TransientWindow window(memory_flags_ & KSQ_MC_TRANSIENT);
     ring.due = {};
     if (const RingStatus answer = iop_ringbuffer_write(&ring, parts, interface, flags, format_.tag);
         answer != RingStatus::written)
@@ -230,7 +213,7 @@ void LinkEndpoint::set_up_ring(LinkCommand command, std::span<std::byte> memory,
   const LockGuard lock(transmits ? sending_ : receiving_);
   Ring& written = is_kept ? deferred_ : transmit_;
   Ring& ring = transmits ? written : receive_;
-  const RingAccess access(*this);
+  const TransientWindow window(memory_flags_ & KSQ_MC_TRANSIENT);
   ring.endpoint = this;
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
                       initialize, format_.layout, format_.geometry);

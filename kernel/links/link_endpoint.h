@@ -75,7 +75,6 @@ class LinkEndpoint : public LinkConversation {
   }
 
  private:
-  class RingAccess;
   struct Ring : iop_ringbuffer {
     LinkEndpoint* endpoint = nullptr;
     RingBufferDoorbell bell{0};  // for rings that this side writes

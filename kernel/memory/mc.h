@@ -40,3 +40,19 @@ u64 _ksq_mc_remote_alignment();
 // closes when all users have closed it.
 void _ksq_mc_transient_begin();
 void _ksq_mc_transient_end();
+
+// Keeps the window open while it exists. Use it for accesses that may happen while the host sleeps. This includes the
+// time after a common sleep in which the coprocessor is on, but the host has not yet announced that it is awake.
+class TransientWindow {
+ public:
+  explicit TransientWindow(bool is_needed = true) : is_open_(is_needed) {
+    if (is_open_) _ksq_mc_transient_begin();
+  }
+  ~TransientWindow() {
+    if (is_open_) _ksq_mc_transient_end();
+  }
+  TransientWindow(const TransientWindow&) = delete;
+
+ private:
+  const bool is_open_;
+};
