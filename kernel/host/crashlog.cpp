@@ -186,7 +186,10 @@ KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char*
 KSQ_status _ksq_crashlog_set_buffer(void* buffer, u64 size) {
   if (!buffer && size) return KSQ_ST_INVALID;
   if (buffer && size < kMinCrashBufferSize) return KSQ_ST_TOO_SMALL;
-  if (buffer) std::memset(buffer, kCrashBufferFillByte, size);
+  if (buffer) {
+    const TransientWindow window;
+    std::memset(buffer, kCrashBufferFillByte, size);
+  }
   const InterruptGuard masked;
   state.buffer = static_cast<u8*>(buffer);
   state.size = size;
@@ -195,6 +198,7 @@ KSQ_status _ksq_crashlog_set_buffer(void* buffer, u64 size) {
 
 void _ksq_crashlog_clear() {
   if (state.depth || !state.buffer) return;
+  const TransientWindow window;
   std::memset(state.buffer, 0, sizeof(CrashLogHeader));
   KSQ_cache_clean(state.buffer, sizeof(CrashLogHeader));
   state.primary = state.secondary = {};

@@ -145,6 +145,7 @@ KSQ_status append_channel_to_buffer(Channel& channel) {
   const u64 length = sizeof(IoReportChannel) + ioreport_values_size(channel.head.kind, channel.head.count);
   channel.offset = 0;
   if (length > state.size - state.used) return KSQ_ST_NO_MEMORY;
+  const TransientWindow window;
   channel.offset = state.used;
   state.used += length;
   const ChannelRecord record(channel);
@@ -199,6 +200,7 @@ bool receive(void*, u64 message) {
 void refresh() {
   const LockGuard guard(state.lock);
   if (!state.buffer) return;
+  const TransientWindow window;
   for (const Channel* channel = state.channels; channel; channel = channel->next)
     if (channel->offset) sample(*channel);
   flush();
@@ -237,6 +239,7 @@ void request_buffer() {
     return;  // no reports until the next power-up
   {
     const LockGuard guard(state.lock);
+    const TransientWindow window;
     state.buffer = static_cast<u8*>(address);
     state.size = state.offer.size;
     state.used = sizeof(IoReportHeader);
