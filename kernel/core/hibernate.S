@@ -33,7 +33,7 @@ _arm_restart_count:     .8byte 0
 .macro load_two place, first, second
     ldp x2, x3, [x0, #8 * \place]
     .ifc \first, tcr_el1
-    isb  // enables the upper address space, whose tables the core may read at once
+    isb  // ttbr1_el1 must be set before tcr_el1 enables the upper address space
     .endif
     msr \first, x2
     .ifc \second, sctlr_el1
