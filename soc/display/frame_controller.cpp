@@ -110,10 +110,11 @@ void FrameController::write(u64 offset, u32 value) {
   switch (offset) {
     case kStopRequest: return registers_.set(offset, value & 1 ? kStoppedStatus : 0);
     case kRunControl:
+      if (value != kRunBit) {
+        if (!last_log_line.empty()) send_log_line(std::exchange(last_log_line, {}));
+        discard_frames();
+      }
       registers_.set(offset, value);
-      if (value == kRunBit) return;
-      discard_frames();
-      if (!last_log_line.empty()) send_log_line(std::exchange(last_log_line, {}));
       return;
     case kInterruptEnable: registers_.set(offset, value); return update_interrupt_lines();
     case kInterrupts:
