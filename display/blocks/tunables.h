@@ -27,8 +27,9 @@ class UPBlock_Tunables_v1 {
 
  private:
   // Registers whose values only the boot loader knows, except those that a block saves
-  static constexpr u32 kBootLoaderRegisters[] = {0x4001C, 0x40020, 0x460C8, 0x462A0,
-                                                 0x480E0, 0x940C8, 0x940CC, 0x940D0};
+  static constexpr u32 kBootLoaderRegisters[] = {0x4001C, 0x40020, 0x460C8, 0x462A0, 0x480E0, 0x940C8,
+                                                 0x940CC, 0x940D0, 0x98098, 0x9809C, 0x980A0, 0x980C8,
+                                                 0x980CC, 0x980D0, 0x980FC, 0x98100, 0x98104};
   std::array<u32, std::size(kBootLoaderRegisters)> boot_loader_values_{};
 
   VelkoRegisterStream& stream_;

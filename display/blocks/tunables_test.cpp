@@ -9,10 +9,10 @@ TEST(Tunables, WrittenValuesMatchTheSelectedPanel) {
   const struct {
     const char* name;
     u32 panel, words, size;
-  } cases[] = {{"DisplayLarge", 1, 274, 0x1C00170},   {"Disp", 1, 274, 0x1C00170},
-               {"DisplaySmall", 2, 274, 0x18A0144},   {"DispTargetWx71", 3, 273, 0x1AE0160},
-               {"DispTargetWx72", 4, 273, 0x1E4018C}, {"DispTargetWx77", 5, 272, 0x1AE0160},
-               {"DispTargetWx78", 6, 272, 0x1E4018C}, {"DispTargetWx79", 7, 272, 0x19A01F6}};
+  } cases[] = {{"DisplayLarge", 1, 283, 0x1C00170},   {"Disp", 1, 283, 0x1C00170},
+               {"DisplaySmall", 2, 283, 0x18A0144},   {"DispTargetWx71", 3, 282, 0x1AE0160},
+               {"DispTargetWx72", 4, 282, 0x1E4018C}, {"DispTargetWx77", 5, 281, 0x1AE0160},
+               {"DispTargetWx78", 6, 281, 0x1E4018C}, {"DispTargetWx79", 7, 281, 0x19A01F6}};
   for (const auto& [name, panel, words, size] : cases) {
     SCOPED_TRACE(name);
     NativePipe pipe;

@@ -199,10 +199,10 @@ TEST_F(PipeBlocks, RetainThePanelSignalSettingsOfTheBootLoader) {
 // The settings that the boot loader has written to the pipe are restored whenever the pipe gets power.
 TEST_F(PipeBlocks, RestoreTheBootLoadersSettingsAfterPowerOff) {
   constexpr u64 kConfiguration[] = {0x46094, 0x460C8}, kPattern = 0x7C010, kDither = 0x8201C,
-                kAbgTables[] = {0xA001C, 0xA31FC}, kCompensation = 0xB0D00;
-  constexpr u64 kSettings[] = {kConfiguration[0], kConfiguration[1], kPattern + 4 * 63,
-                               0x7FBEC,           0x7FEF8 + 4 * 32,  kDither,
-                               kAbgTables[0],     kAbgTables[1],     kCompensation};
+                kSubpixels = 0x980C8, kAbgTables[] = {0xA001C, 0xA31FC}, kCompensation = 0xB0D00;
+  constexpr u64 kSettings[] = {kConfiguration[0], kConfiguration[1], kPattern + 4 * 63, 0x7FBEC,
+                               0x7FEF8 + 4 * 32,  kDither,           kSubpixels,        kAbgTables[0],
+                               kAbgTables[1],     kCompensation};
   constexpr u32 kValue = 5;
   for (const u64 offset : kSettings) machine.pipe.set(offset, kValue);
   boot();

@@ -11,8 +11,6 @@ using spuc_protocol::Status;
 bool UPBlock_SPUC_v1::did_boot() {
   pipe.block_data.add<nullptr, &UPBlock_SPUC_v1::upload_chunk>(spuc_protocol::kData, *this, {3, 8});
   pipe.block_data.add<&UPBlock_SPUC_v1::get_status>(spuc_protocol::kStatus, *this);
-  for (u32 i = 0; i < reader_settings_.size(); ++i)
-    stream.read(kReaderSettingsRegisters[i], reader_settings_[i]);
   log_error("SPUC Processor init\n");
   background_.init([this](bool is_valid) {
     static_cast<void>(pipe.block_data.in_gate([&] {

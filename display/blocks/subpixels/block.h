@@ -43,10 +43,6 @@ class UPBlock_SPUC_v1 final : public UPBlock {
   void program_dataset(const SPUCDataset& dataset);
   void program_tables(const SPUCDataset& dataset);
 
-  // Registers with settings of the units that read the planes from memory. Only the boot loader provides them.
-  static constexpr u32 kReaderSettingsRegisters[] = {0x98098, 0x980C8, 0x980FC};
-  std::array<std::array<u32, 3>, std::size(kReaderSettingsRegisters)> reader_settings_{};
-
   SPUCBackground background_;
   std::vector<CorrectionDataset> datasets_;
   std::vector<CorrectionDataset> replaced_;  // data sets that the displayed frame may still use

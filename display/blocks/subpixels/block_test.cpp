@@ -19,7 +19,7 @@ bool gxv_get_boot_arg(const char*, void*, u32) { return false; }
 
 namespace {
 constexpr u32 kWidth = 300, kHeight = 40;
-constexpr u32 kControl = 0x98004, kCode = 0x98010, kFirstBrightness = 0x98014, kReaderSettings = 0x980C8;
+constexpr u32 kControl = 0x98004, kCode = 0x98010, kFirstBrightness = 0x98014;
 constexpr auto kProperty = GXV::RuntimeProperty::enableSPUC;
 
 struct Subpixels : testing::Test {
@@ -37,7 +37,6 @@ struct Subpixels : testing::Test {
     data.sample = [](u32 colour, u32 x, u32 y) {
       return static_cast<s32>((x * (colour + 1) + y * 7) % 255) - 127;
     };
-    pipe.registers.set(kReaderSettings, 32);  // from the boot loader
     block.did_boot();
     block.did_power_on();
   }
@@ -160,11 +159,9 @@ TEST_F(Subpixels, SelectsTheDataSetForTheBrightnessUnlessDisabled) {
   pipe.registers.set(kFirstBrightness, 77);
   frame();  // writes nothing, because the brightness is the same
   EXPECT_EQ(reg(kFirstBrightness), 77u);
-  pipe.registers.clear();
   block.did_power_on();
   frame();
   EXPECT_EQ(reg(kFirstBrightness), 2u);
-  EXPECT_EQ(reg(kReaderSettings), 32u);
 
   EXPECT_EQ(pipe.properties.set(kProperty, false), GXV_OK);
   EXPECT_EQ(shown(300), 2u);

@@ -149,8 +149,6 @@ void UPBlock_SPUC_v1::program_dataset(const SPUCDataset& dataset) {
     stream.write(MapTableAddress{static_cast<u32>(entries.device_address()) & kUnits}, 4 * i);
     stream.write(MapTableSize{entries.size()}, 4 * i);
   }
-  for (u32 i = 0; i < reader_settings_.size(); ++i)
-    stream.write(kReaderSettingsRegisters[i], reader_settings_[i]);
   stream.write(Origin{0});
   stream.write(PanelDimensions(dataset.height, dataset.width));
   Control control;
