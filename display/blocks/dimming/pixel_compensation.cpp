@@ -20,12 +20,11 @@ GXVStatus UPBlock_PCC_v1::program_swap(const SwapRequest& request, const Surface
 
   const BlockTrace traced(TracedBlock::pixel_compensation, request);
   changes_.is_unused = 0;
-  if (changes_.registers) {
-    restore_registers();
-    if (on && is_powered()) processor_.run();
-  }
+  const bool restores = changes_.registers;
+  if (restores) restore_registers();
   program_luma_curve();
   if (on) update_controls();
+  if (restores && on && is_powered()) processor_.run();
   if (const GXVStatus status = update_enabled_state(on); status != GXV_OK) return status;
   if (std::exchange(needs_full_program, false)) stream.write(CounterHoldControl{held});
   return GXV_OK;

@@ -15,8 +15,8 @@ class UPBlock_PCC_v1 final : public UPBlock {
   class Processor {
    public:
     virtual GXVStatus set_power(bool on) = 0;  // also calls run()
-    // Lets the processor run from the next frame on, because it uses the registers that this frame writes. Must be
-    // repeated if the frame was lost.
+    // Starts the processor with the frame that is being programmed, after all registers that this frame has written so
+    // far. Must be repeated if the frame was lost.
     virtual void run() = 0;
 
    protected:
