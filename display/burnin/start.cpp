@@ -150,7 +150,6 @@ void UPBlock_BICS_v4::set_config(const BicParams& params) {
 
 bool UPBlock_BICS_v4::did_power_on() {
   is_powered_ = !pipe.is_headless;
-  is_current_in_use_ = is_powered_ && current_ && current_->is_valid && exposure_.main.is_allocated();
   if (is_powered_) screen_time_.start();
   dirty_ |= kReadOutTiming;
   return UPBlock::did_power_on();
