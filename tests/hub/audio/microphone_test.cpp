@@ -47,6 +47,10 @@ TEST_F(Microphone, NewFrequencyTakesEffectOnlyAfterRecordingEnds) {
   EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::not_permitted)
       << "the filter does not make 16 kHz of that";
   ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
+  std::ranges::copy(bytes_of(u32{0}), changed.begin() + kFrequency);
+  ASSERT_EQ(audio.set('pdm0', kMicrophoneSettings, changed), IoStatus::ok);
+  EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::not_permitted) << "without a clock";
+  ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
   ASSERT_EQ(audio.set('pdm0', kMicrophoneSettings, before), IoStatus::ok);
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
 }
