@@ -279,7 +279,8 @@ void Sequencer::finish() {
     queue_.pop_front();
     ++statistics[channel].runs;
     store_results(channel);
-    // A program that continues with each run has finished when the ring is full.
+    // When a program that continues with each run has finished is not documented. The crown's driver needs this
+    // interrupt when the ring is full.
     const ProgramLength length{static_cast<u32>(get(at(channel, kProgramLength)))};
     channels_[channel].has_finished = !length.continues || channels_[channel].is_full;
   }

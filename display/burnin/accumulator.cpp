@@ -77,8 +77,8 @@ void BicAccumulator::add_rows(u32 channel, u32 first, u32 rows, const IoMemory& 
 // Adds the weighted statistics of a frame to the sums. The sums are integers, but most weighted values are below 1. So
 // each frame uses another rounding offset, and the rounding errors cancel out over many frames.
 //
-// Meanwhile, the hardware may already replace the statistics with those of the next frame, row by row. So this function
-// adds the rows of all colours together, from the top, which is faster than the hardware sends them to the panel.
+// Meanwhile, the hardware may already replace the statistics with those of the next frame, row by row. It needs most of
+// a frame's time for that. This function adds the rows of all colours together, from the top, so it stays ahead.
 void BicAccumulator::add(const BicFrameStatistics& captures, std::array<float, 3> weights,
                          double for_seconds) {
   constexpr u32 kGoldenRatio = 0x9E37'79B9, kRows = 8;

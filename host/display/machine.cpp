@@ -24,6 +24,7 @@ void DisplayMachine::boot() {
 }
 
 void DisplayMachine::connect_panel() {
+  // As in display/power/power_domains.cpp
   chip.power_manager.parents = {{0x10'C008, 0x10'C000},
                                 {0x10'C010, 0x10'C000},
                                 {0x10'C018, 0x10'C010},

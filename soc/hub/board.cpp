@@ -42,6 +42,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
                   {chip::always_on_power_state(chip::kShimPowerDevice)});
   chip.add_device(chip::kBasebandUartAddress, 0x1000, baseband_uart,
                   {chip::always_on_power_state(chip::kBasebandUartPowerDevice)});
+  // As in hub/audio/drivers/clock_table.cpp
   for (const auto& [domain, parent] : {std::pair(0x8'8098, 0x8'8010),
                                        {0x8'80A0, 0x8'8010},
                                        {0x8'8090, 0x8'80A0},

@@ -27,7 +27,7 @@ enum FifoRegister : u64 {
   kReceiveData = 0x10
 };
 
-constexpr u64 kMasterClockRegisters = 0x35008, kPowerDomains = 0x880A8;
+constexpr u64 kMasterClockRegisters = 0x35008, kFirstPowerDomain = 0x880A8;
 constexpr u64 kMasterClockFrequencies[16] = {24'000'000, 24'000'000, 24'000'000, 12'000'000,
                                              12'000'000, 12'000'000, 6'000'000};
 
@@ -44,7 +44,7 @@ constexpr SerialFormat serial_format(u32 configuration) {
 SerialPorts::SerialPorts(Chip& chip) : chip_(chip) {
   for (u32 port = 0; port < std::size(ports_); ++port)
     chip.add_device(chip::kSerialAudioAddress + kRegisterStride * port, 0x1000, ports_[port],
-                    {kPowerDomains + 8 * port});
+                    {kFirstPowerDomain + 8 * port});
   chip.core.add_device(chip::kSerialFifosAddress, chip::kSerialFifosSize, fifos_);
 }
 

@@ -34,8 +34,8 @@ enum KSQ_scm_event : u32 { KSQ_SCM_THRESHOLD = 0, KSQ_SCM_DONE = 1, KSQ_SCM_ABOR
 enum KSQ_scm_buffer : u32 {
   KSQ_SCM_FIXED = 1,  // `_ksq_scm_load_sequence` reuses the buffer
   KSQ_SCM_OWNED = 2,  // allocated from the heap; freed when another buffer replaces it
-  // Each run starts where the previous run ended, and not at the first word. KSQ_SCM_DONE then means that the ring is
-  // full.
+  // Each run starts where the previous run ended, and not at the first word. KSQ_SCM_DONE is then only expected when
+  // the ring is full.
   KSQ_SCM_CONTINUES = 4,
   KSQ_SCM_OPTION_3 = 8,
 };

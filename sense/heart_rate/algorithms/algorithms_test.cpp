@@ -157,7 +157,7 @@ TEST_F(Algorithms, DrosselSendsSixteenRowsPerReport) {
   EXPECT_EQ(field<u32>(reports[0], 22), 0x182u);
   EXPECT_EQ(field<u32>(reports[0], 22 + 48), 0x100u);
   const float difference = field<float>(reports[0], 26), second_value = field<float>(reports[0], 34);
-  EXPECT_LT(difference, 0) << "daylight less our own";
+  EXPECT_LT(difference, 0) << "the LED is on during the second measurement";
   EXPECT_NEAR(difference + second_value, 2 * 20'000 * kLightPerAdcCount, 0.001)
       << "daylight on two photodiodes";
   EXPECT_EQ(drossel_elapsed_seconds(), 10u);
