@@ -30,9 +30,9 @@ struct Command {
 
   // For records of which hosts may send only the first `bytes`.
   constexpr Command with_min_size(u16 bytes) const {
-    Command older = *this;
-    older.min_size = bytes;
-    return older;
+    Command shorter = *this;
+    shorter.min_size = bytes;
+    return shorter;
   }
 };
 

@@ -127,7 +127,7 @@ ProgramResourceLimits CQTXController::get_resources() {
 
 Acknowledgement CQTXController::get_statistics_size(StatisticsSize& record) {
   constexpr u64 kSize = sizeof(CommandHeader) + sizeof(StatisticsSize), kLegacySize = 16;
-  if ((current_.length != kSize && current_.length != kLegacySize) || current_.reply_size < current_.length) {
+  if (current_.length != kSize && current_.length != kLegacySize) {
     ZQM_MESSAGE("Invalid command size CVRB_CMD_STATS_BUFFER_SIZE_GET %zu", std::size_t{current_.length});
     return kFailed;
   }

@@ -145,22 +145,19 @@ void CQTXController::CmdProcessed() {
 Acknowledgement CQTXController::answer(const Command& command, const HostMemory& buffer) {
   constexpr u64 kHeader = sizeof(CommandHeader);
   const u64 size = command.size, min_size = kHeader + command.min_size;
-  // If the host may send any length, the handler also checks the length of the reply.
-  const u64 min_reply_size = command.min_size ? kHeader + size : kHeader;
+  // If the host may send any length, the reply has the same length: other data of the host may follow the record.
+  const u64 reply_size = command.min_size ? kHeader + size : current_.length;
   const bool has_reply_record = command.writes || command.options & kExactReplyLength;
   if ((command.reads && current_.length < min_size) ||
-      (has_reply_record && current_.reply_size < min_reply_size) ||
+      (has_reply_record && current_.reply_size < reply_size) ||
       (command.options & kExactLength && current_.length != kHeader + size)) {
     ZQM_MESSAGE("%s: wrong insize %zu or outsize %zu", CmdStringGet(command.id), std::size_t{current_.length},
                 std::size_t{current_.reply_size});
     return kFailed;
   }
-  // The host need not send fields that only the reply uses, but the buffer contains them.
-  const u64 available = std::min(size, std::max(current_.length, current_.reply_size) - kHeader);
-  buffer.read(kHeader, record_, available);
-  std::fill(record_ + available, record_ + size, u8{0});
+  buffer.read(kHeader, record_, size);  // also reads the fields for the reply, which the host need not send
   const Acknowledgement result = command.answer(this, record_);
-  if (command.writes) buffer.write(kHeader, record_, std::min(size, current_.reply_size - kHeader));
+  if (command.writes) buffer.write(kHeader, record_, std::min(size, reply_size - kHeader));
   return result;
 }
 
