@@ -69,8 +69,7 @@ BicWearByLightTable bic_wear_by_light_table(const BicParams& params, double rang
   for (u32 channel = 0; channel < table.size(); ++channel)
     for (u32 k = 0; k < table[channel].size(); ++k) {
       const double wear = std::pow(range / 64 * k, params.level_exponent[channel]);
-      table[channel][k] =
-          static_cast<u32>(std::min<double>(std::floor(wear / params.light_unit + 0.5), kMax));
+      table[channel][k] = static_cast<u32>(std::min<double>(std::floor(wear / params.unit + 0.5), kMax));
     }
   return table;
 }
@@ -96,7 +95,5 @@ double bic_max_exposure_per_frame(const BicParams& params, double highest_nits) 
     light = std::max(light, each.back());
   for (const auto& each : bic_wear_by_temperature_table(params)) heat = std::max(heat, each.back());
   const double steeper = params.slope * level_coefficient(params, highest_nits) * highest_nits + 1;
-  const double highest =
-      light * heat * std::pow(steeper, *std::ranges::max_element(params.level_exponent)) / 32;
-  return highest * params.light_unit / params.unit;
+  return light * heat * std::pow(steeper, *std::ranges::max_element(params.level_exponent)) / 32;
 }

@@ -20,7 +20,7 @@ TEST(BicBrightnessLevels, StatisticsMeasureWearCorrectlyAtAnyBrightness) {
       EXPECT_LE(pixel * levels.band_level, range);
       const double weight = bis_weight(kPanel, levels, 0);
       // The tolerance is necessary because the table has only 64 steps.
-      EXPECT_NEAR(counted * kPanel.light_unit * weight, wear, weight * 0.06) << nits;
+      EXPECT_NEAR(counted * kPanel.unit * weight, wear, weight * 0.06) << nits;
     }
   }
 }

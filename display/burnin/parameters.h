@@ -1,8 +1,7 @@
 // Parameters of the ageing of a panel and its compensation, with measured values for each colour and panel type.
 //
 // A subpixel's load is 1.0 at full brightness and the reference temperature. The hardware's statistics contain its
-// estimate of the load, in steps of `light_unit`. The sum of the loads over time, in steps of `unit`, is the subpixel's
-// history.
+// estimate of the load. The sum of the loads over time is the subpixel's history. Both are in steps of `unit`.
 #pragma once
 #include <array>
 
@@ -25,8 +24,7 @@ struct BicParams {
   u32 sample_bits = 10;
   u32 extra_fraction_bits = 1;  // fraction bits of a gain, in addition to those of a sample
   u32 alignment = 128;
-  float unit = 1.0f / 32;
-  float light_unit = 1.0f / 32;  // the statistics have six bits for the load, which can exceed 1.0
+  float unit = 1.0f / 32;  // the statistics have six bits for the load, which can exceed 1.0
   float highest_gain = 1023.0f / 2048;
 
   // Parameters of the part of the light that is lost: 1 - exp(-(history / `ageing_time`) ^ `ageing_exponent`).

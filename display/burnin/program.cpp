@@ -140,8 +140,7 @@ void UPBlock_BICS_v4::update_brightness_levels(double level) {
 void UPBlock_BICS_v4::update_gains() {
   update_brightness_levels(level_ / 65536.0);
   BicExposure::Weights weights;
-  for (u32 i = 0; i < weights.size(); ++i)
-    weights[i] = bis_weight(*params_, levels_, i) * params_->light_unit / params_->unit;
+  for (u32 i = 0; i < weights.size(); ++i) weights[i] = bis_weight(*params_, levels_, i);
   exposure_.set_weights(weights);
   const double factor = exposure_factor(params_->gains, levels_.relative_level);
   const double rest = 1 / (*std::ranges::max_element(ageing_) * factor + 1);
