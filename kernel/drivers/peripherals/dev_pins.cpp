@@ -103,16 +103,15 @@ KSQ_status PinController::configure(u32 pin, u32 word, const KSQ_pin_interrupt* 
   if (pin >= kPinCount) return KSQ_ST_INVALID;
   if (wanted.mode == kUnsupportedMode) return KSQ_ST_BAD_STATE;
   const u32 bank = pin / kPinsPerBank;
-  u32 group = choose_group(bank);
   if (is_interrupt_mode(wanted.mode)) {
     if (!descriptor || !descriptor->handler) return KSQ_ST_INVALID;
     if (!allocate_interrupt(pin, static_cast<u8>(+wanted.mode), *descriptor)) return KSQ_ST_NO_MEMORY;
-    group = add_bank_to_group(bank);
+    add_bank_to_group(bank);
   }
   const InterruptGuard off;
   const Pin before = read<Pin>(*this, at(pin));
   if (!is_interrupt_mode(wanted.mode)) release(pin, before.group);
-  const Pin after = configured_pin(before, wanted, group);
+  const Pin after = configured_pin(before, wanted, choose_group(bank));
   // If the bit `selected` changes, it is set before the other settings are written, or cleared after them.
   Pin between = after.selected ? before : after;
   between.selected = 1;
@@ -195,7 +194,7 @@ u32 PinController::choose_group(u32 bank) const {
 // Adds the bank to an interrupt group. Interrupts are masked while the group is chosen, since threads must not do this
 // at the same time, but not while its line is attached, since this may allocate memory. An interrupt from a pin stays
 // pending until the line is enabled.
-u32 PinController::add_bank_to_group(u32 bank) {
+void PinController::add_bank_to_group(u32 bank) {
   u32 number;
   bool is_first;
   {
@@ -205,7 +204,6 @@ u32 PinController::add_bank_to_group(u32 bank) {
     groups_[number].banks |= 1u << bank;
   }
   if (is_first) enable_group_interrupt(number);
-  return number;
 }
 
 void PinController::enable_group_interrupt(u32 number) {

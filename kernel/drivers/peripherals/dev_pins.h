@@ -87,7 +87,7 @@ struct PinController : KSQ_dev_handle, PinSettings {
   Interrupt* allocate_interrupt(u32 pin, u8 pin_mode, const KSQ_pin_interrupt& descriptor);
   void release(u32 pin, u32 group);
   u32 choose_group(u32 bank) const;
-  u32 add_bank_to_group(u32 bank);
+  void add_bank_to_group(u32 bank);
   void enable_group_interrupt(u32 group);
   void handle_group_interrupt(u32 group);
   void start_debounce(Interrupt& interrupt);
