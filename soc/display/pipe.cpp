@@ -136,7 +136,8 @@ void DisplayPipe::start_frame() {
   });
 }
 
-// The light sums are those of the frame that starts, which the panel does not show yet.
+// The firmware reads the light sums when a frame starts, and takes them for those of this frame. So this model already
+// calculates them then, although the panel shows the picture later.
 void DisplayPipe::measure_light() {
   const Image<u32> shown = picture;
   show(frame());
