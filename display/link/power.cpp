@@ -7,9 +7,8 @@ namespace {
 GXV::UPInterruptEventSource *local_listener = nullptr, *remote_listener = nullptr;
 // Whether the host's transition to sleep is delayed; protected by the gate of the link.
 bool power_gate = false;
-// Whether the host has announced that it will sleep, and whether it has made another call since then, which means that
-// it stays awake (`host_stays_awake`). Both are protected by the gate of the link.
-bool is_host_falling_asleep = false, host_stays_awake = false;
+// Whether the host has announced that it will sleep and has made no call since then; protected by the gate of the link.
+bool is_host_falling_asleep = false;
 
 void trigger(GXV::UPInterruptEventSource* listener) {
   if (listener) listener->trigger();
@@ -32,7 +31,7 @@ void record_host_awake(bool is_awake) {
 
 void on_host_awake() {
   power_gate = true;
-  is_host_falling_asleep = host_stays_awake = false;
+  is_host_falling_asleep = false;
   record_host_awake(true);
 }
 
@@ -49,7 +48,7 @@ void link_route_power_callback(void*, const KSQ_power_change& change) {
     // Only this state waits until the host has called `quiesce`. A host that is being switched off may be unable to.
     while (power_gate && change.to == KSQ_POWER_SLEEP) link.workloop.commandSleep(&power_gate);
     is_host_falling_asleep = false;
-    if (std::exchange(host_stays_awake, false)) record_host_awake(false);
+    record_host_awake(false);
   });
   trigger(remote_listener);
 }
@@ -89,7 +88,6 @@ void link_handle_host_call() {
   if (!__atomic_load_n(&is_host_falling_asleep, __ATOMIC_RELAXED)) return;
   link.workloop.runAction([] {
     if (!std::exchange(is_host_falling_asleep, false)) return;
-    host_stays_awake = true;
     record_host_awake(true);
     trigger(remote_listener);
   });

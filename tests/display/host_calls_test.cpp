@@ -484,9 +484,12 @@ TEST_F(HostCalls, FirmwareMakesNoCallsWhileTheHostSleeps) {
   }
   // A host that is switched off or loses its memory need not call `quiesce`.
   for (const u32 state : {KSQ_POWER_OFF, KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP}) {
+    const u32 swap = driver.show({}, state);
     EXPECT_TRUE(sleep_and_wake(state)) << state;
+    machine.session.run_for(soc::kSecond / 10);
+    EXPECT_FALSE(driver.completions.contains(swap));
     EXPECT_TRUE(sleep_and_wake(KSQ_POWER_ON));
-    EXPECT_TRUE(driver.wait(driver.show({}, state)).is_shown);
+    EXPECT_TRUE(driver.wait(swap).is_shown);
   }
   // The host has been awake since the last `quiesce`, so it must call `quiesce` again before it can sleep.
   EXPECT_FALSE(sleep_and_wake(KSQ_POWER_SLEEP));
