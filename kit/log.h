@@ -18,7 +18,8 @@ extern u32 zlk_log_mask;
 [[gnu::format(printf, 2, 3)]] void zlk_log(KitLogKind kind, const char* format, ...);
 void zlk_vlog(KitLogKind kind, const char* format, std::va_list arguments);
 [[gnu::format(printf, 1, 2)]] void zlk_print(const char* format, ...);  // writes lines of the kind kLogInfo
-void zlk_log_error(const char* what, u32 status);  // logs a failed operation that returned this status
+// Logs a failed operation that returned this status. By default, the operation has no name, only a space.
+void zlk_log_error(const char* what = " ", u32 status = 0);
 
 [[noreturn]] void ZLKPanic(const char* message);
 [[noreturn, gnu::cold]] void zlk_assertion_failed(const char* file, u32 line, const char* condition,

@@ -73,7 +73,7 @@ bool ZLKLogPrinter::addObject(ZLKObject& object) {
   }
   const auto* const node = _ZLKDynamicCast<ZLKDictionary>(&object);
   if (!node) {
-    zlk_log_error("", 0);
+    zlk_log_error();
     return false;
   }
   return std::exchange(is_in_tree_, true) ? print_node(*node) : print_tree(*node);

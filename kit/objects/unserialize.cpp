@@ -158,7 +158,7 @@ Ref<ZLKObject> ZLKUnserializeBinary(std::span<const std::byte> bytes, bool* lack
   Reader reader(bytes);
   const u32 signature = reader.read<u32>();
   if (reader.failed() || (signature & 0xFFFF) != kPropertySignature) {
-    zlk_log_error("", 0);
+    zlk_log_error();
     if (reader.failed())
       zlk_log(kLogErrors, "Invalid size:0x%zx", bytes.size());
     else

@@ -43,12 +43,12 @@ void ZLKPowerLogService::message(u32 type, u64 argument, ZLKService& sender) {
 IoStatus ZLKPowerLogService::log(ZLKDictionary& event) {
   ++events_;
   if (!cache_size_ && !is_connected_) {
-    zlk_log_error("", 0);
+    zlk_log_error();
     return IoStatus::offline;
   }
   auto output = ZLKSerialize::binarySerializer();
   if (!event.serialize(output)) {
-    zlk_log_error("", 0);
+    zlk_log_error();
     return IoStatus::no_memory;
   }
   const Bytes bytes = output.bytes();
@@ -106,7 +106,7 @@ class ZLKPowerLogClient : public ZLKPowerLogClientInterface {
   bool start(ZLKService* provider) override {
     const bool is_power_log = _ZLKDynamicCast<ZLKPowerLogService>(provider);
     const bool is_refused = is_power_log && !provider->open(*this);
-    if (!is_power_log || is_refused) zlk_log_error("", 0);
+    if (!is_power_log || is_refused) zlk_log_error();
     if (is_refused) return false;
     return ZLKPowerLogClientInterface::start(provider);
   }

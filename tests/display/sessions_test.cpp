@@ -181,10 +181,13 @@ TEST(Sessions, RefuseInvalidCommands) {
       {kSetNamedProperty, {"\4\0\0\0gain", 8}, IoStatus::bad_argument},
       {kSetNamedProperty, {"\xFF\xFF\xFF\xFFgain", 8}, IoStatus::bad_argument},
       {kSetPropertyObject, {"\4\0\0\0gain\xD3\0\0\0\0\0\0\5", 16}, IoStatus::bad_argument},
+      {kSetPropertyObject, {"\4\0\0\0gain\xD3", 9}, IoStatus::bad_argument},
       {999, "", IoStatus::unsupported},
   };
   for (const auto& [type, payload, status] : cases)
     EXPECT_EQ(system.command(type, to_display_bytes(payload)).status, status) << type << ' ' << payload;
+  for (const char* const line : {"[ZLK]AssertMacros:   error: 0", "[ZLK]Invalid size:0x1"})
+    EXPECT_TRUE(display.session.syslog.has_line(line)) << line;
   const DisplaySession nobody(display.system, 77, "nobody", {});
   EXPECT_EQ(nobody.command(kGetNamedProperty, to_display_bytes("name")).status, IoStatus::no_device);
   constexpr u16 kNumber = 1000;
