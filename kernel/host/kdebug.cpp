@@ -272,14 +272,16 @@ const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first, u64 se
   KdebugEvent event{.id = debug_id,
                     .thread = static_cast<u32>(reinterpret_cast<u64>(_ksq_current_threads[0]))};
   for (u32 i = 0; i < count && i < std::size(given); ++i) event.arguments[i] = static_cast<u32>(given[i]);
-  const auto record = [&] {
+  bool must_notify = false;
+  const auto record = [&]() -> const KdebugEvent* {
     const UnmeasuredInterruptGuard whole;
+    if (!device.passes_filter({debug_id})) return nullptr;
     const KdebugEvent* const slot = device.record(event);
     if (slot && device.suspended) KSQ_cache_clean_invalidate(slot, sizeof *slot);
+    must_notify = device.ring.events && device.enabled && device.ring.free() < kNotificationThreshold;
     return slot;
   };
   const KdebugEvent* const recorded = record();
-  if (device.ring.events && device.enabled && device.ring.free() < kNotificationThreshold)
-    ignore(device.request_host_notification());
+  if (must_notify) ignore(device.request_host_notification());
   return recorded;
 }

@@ -17,7 +17,7 @@ void KdebugRing::clear() {
   read = write = 0;
 }
 
-bool KdebugRecorder::is_enabled(KdebugId id) const {
+bool KdebugRecorder::passes_filter(KdebugId id) const {
   if (!filter) return true;
   const u8 byte = filter[id.filter_bit / 8];
   return byte >> id.filter_bit % 8 & 1;
@@ -37,7 +37,7 @@ KdebugEvent* KdebugRecorder::reserve_slot(KdebugEvent& event) {
 }
 
 const KdebugEvent* KdebugRecorder::record(KdebugEvent event) {
-  KdebugEvent* const slot = is_enabled({event.id}) ? reserve_slot(event) : nullptr;
+  KdebugEvent* const slot = reserve_slot(event);
   if (!slot) return nullptr;
   slot->id = event.id;
   slot->thread = event.thread;

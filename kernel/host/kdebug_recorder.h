@@ -21,8 +21,9 @@ struct KdebugRing {
 };
 
 struct KdebugRecorder {
-  // Must be called with interrupts masked: other code could otherwise see an incomplete event or unmap the host's
-  // memory. Returns null if the event is dropped.
+  // These two functions must be called with interrupts masked: other code could otherwise see an incomplete event or
+  // unmap the host's memory. record() does not apply the filter. It returns null if the event is dropped.
+  bool passes_filter(KdebugId id) const;
   const KdebugEvent* record(KdebugEvent event);
   void discard_events();
 
@@ -36,6 +37,5 @@ struct KdebugRecorder {
   u32 local_capacity = kKdebugLocalRingCapacity, local_count = 0;
 
  private:
-  bool is_enabled(KdebugId id) const;
   KdebugEvent* reserve_slot(KdebugEvent& event);
 };

@@ -15,6 +15,7 @@
 
 namespace {
 alignas(64) KdebugEvent ring[kKdebugHostRingCapacity];
+u8 filter[kKdebugFilterSize];
 u32 flushes = 0, notifications = 0;
 
 std::optional<u64> host_word;
@@ -45,8 +46,8 @@ KSQ_status _ksq_mbi_endpoint_answer(_ksq_endpoint_handle, u64 word) {
 
 u64 _ksq_mc_remote_alignment() { return 4096; }
 KSQ_status KSQ_mc_register_local(void*, u64, KSQ_mc_cookie*, u32) { return KSQ_ST_NOT_SUPPORTED; }
-KSQ_status KSQ_mc_register_remote(u64, u64, void** address, KSQ_mc_cookie* cookie, u32) {
-  *address = ring;
+KSQ_status KSQ_mc_register_remote(u64, u64 size, void** address, KSQ_mc_cookie* cookie, u32) {
+  *address = size == kKdebugFilterSize ? static_cast<void*>(filter) : ring;
   *cookie = reinterpret_cast<KSQ_mc_cookie>(ring);
   return KSQ_ST_OK;
 }
@@ -59,12 +60,20 @@ KSQ_status KSQ_mc_destroy(KSQ_mc_cookie) { return KSQ_ST_OK; }
 u64 _ksq_mc_get_remote_address(KSQ_mc_cookie) { return 0; }
 
 namespace {
+struct Kdebug : testing::Test {
+  static void SetUpTestSuite() {
+    native_start_threads();
+    ASSERT_EQ(KSQ_workloop_create(&ksq_ep_work, "work", nullptr, 65536, 57), KSQ_ST_OK);
+    KSQ_kdebug_init();
+  }
+  Kdebug() {
+    say(u64{kKdebugSetRing} << 48 | 0x8'0000'0000);
+    flushes = notifications = 0;
+  }
+};
+
 // While the host sleeps, the core accesses the host's memory uncached, so no event may remain in the cache.
-TEST(Kdebug, LosesNothingWhileTheHostSleeps) {
-  native_start_threads();
-  ASSERT_EQ(KSQ_workloop_create(&ksq_ep_work, "work", nullptr, 65536, 57), KSQ_ST_OK);
-  KSQ_kdebug_init();
-  say(u64{1} << 48 | 0x8'0000'0000);
+TEST_F(Kdebug, LosesNothingWhileTheHostSleeps) {
   ASSERT_TRUE(_ksq_kdebug_record(0x3101'0000, 0));
   EXPECT_TRUE(native_cache_operations.empty());
 
@@ -85,5 +94,18 @@ TEST(Kdebug, LosesNothingWhileTheHostSleeps) {
   ASSERT_EQ(_ksq_dev_control(&KSQ_dev_kdebug_mbi, KSQ_DEV_IDLE), KSQ_ST_OK);
   ASSERT_EQ(_ksq_dev_control(&KSQ_dev_kdebug_mbi, KSQ_DEV_WAKE), KSQ_ST_OK);
   EXPECT_EQ(notifications, 2u) << "the host has not answered before its sleep, so it is notified again";
+}
+
+TEST_F(Kdebug, OnlyRecordedEventsNotifyTheHost) {
+  constexpr u32 kRecorded = 0x3101'0000, kFiltered = 0x3102'0000;
+  filter[0x3101 / 8] = 1 << 0x3101 % 8;
+  say(u64{kKdebugSetFilter} << 48 | 0x9'0000'0000);
+  for (int i = 0; i < 3700; ++i) ASSERT_TRUE(_ksq_kdebug_record(kRecorded, 0));
+  EXPECT_EQ(notifications, 1u);
+  say(u64{kKdebugConsumed} << 48 | 1);  // the host reads one event, so the ring stays nearly full
+  EXPECT_FALSE(_ksq_kdebug_record(kFiltered, 0));
+  EXPECT_EQ(notifications, 1u);
+  EXPECT_TRUE(_ksq_kdebug_record(kRecorded, 0));
+  EXPECT_EQ(notifications, 2u);
 }
 }  // namespace
