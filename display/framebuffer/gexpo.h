@@ -156,6 +156,7 @@ class Gexpo {
   Ref<GXV::SwapRequest> claim_swap_gated(const GXVSwap& swap, u32 swap_id);
   bool copy_layers(GXV::SwapRequest& request, const GXV::Surfaces& surfaces,
                    const Submission& submission) const;
+  bool check_passthrough_layer(const GXV::Layer& layer) const;
   bool check_layer(const GXV::Layer& layer) const;
   bool must_drop_swap_immediately(bool can_report) const;
   GXVStatus verifyKeepOnScreen_gated(GXV::SwapRequest& request);

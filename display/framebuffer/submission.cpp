@@ -119,28 +119,32 @@ bool Gexpo::copy_layers(SwapRequest& request, const GXV::Surfaces& surfaces,
         rectangle->width = width_;
         rectangle->height = height_;
       }
-    if (!layer.surface && swap.surface_ids[i]) return false;
+    if (!layer.surface) {
+      if (swap.surface_ids[i]) return false;
+      continue;
+    }
+    // A passthrough layer must be the only one, so no further layers are checked after an error.
+    if (is_passthrough(layer.surface->format) && !(check_passthrough_layer(layer) && is_good)) return false;
     is_good &= check_layer(layer);
   }
   return is_good;
 }
 
+bool Gexpo::check_passthrough_layer(const Layer& layer) const {
+  const Rectangle& area = layer.destination;
+  const bool is_full_size = area.width == width_ && area.height == height_, has_offset = area.x || area.y;
+  if (!is_full_size)
+    log_error("ERROR: passthrough layers must be fullscreen: (%d, %d) != (%d, %d)\n", +area.width,
+              +area.height, width_, height_);
+  if (has_offset)
+    log_error("ERROR: passthrough layers cannot have dest offsets: (%d, %d) != (0, 0)\n", +area.x, +area.y);
+  return is_full_size && !has_offset;
+}
+
+// Returns whether the layer's source lies within its surface. The layer must have a surface.
 bool Gexpo::check_layer(const Layer& layer) const {
-  const auto& [surface, address, source, destination, rotation, option, value, region_count, regions, edges] =
-      layer;
-  if (!surface) return true;
-  if (is_passthrough(surface->format)) {
-    if (destination.width != width_ || destination.height != height_) {
-      log_error("ERROR: passthrough layers must be fullscreen: (%d, %d) != (%d, %d)\n", +destination.width,
-                +destination.height, width_, height_);
-      return false;
-    }
-    if (destination.x || destination.y) {
-      log_error("ERROR: passthrough layers cannot have dest offsets: (%d, %d) != (0, 0)\n", +destination.x,
-                +destination.y);
-      return false;
-    }
-  }
+  const Ref<GXV::Surface>& surface = layer.surface;
+  const Rectangle& source = layer.source;
   if (surface.get() == default_framebuffer_.get() && !call_host(driver_calls::has_default_framebuffer)) {
     log_error("%s: trying to display default transaction when default framebuffer has not been allocated\n",
               __func__);

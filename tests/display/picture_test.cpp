@@ -266,6 +266,19 @@ TEST_F(DisplayOutput, PassthroughLayerWithHiddenPartsIsRefused) {
   EXPECT_EQ(submit({0, 0, kWidth, kHeight / 2}), CallStatus{GXV_INVALID});
 }
 
+TEST_F(DisplayOutput, LogsAllErrorsOfAPassthroughLayerButNoneBehindIt) {
+  host::Surface surface = driver.allocate(kWidth, kHeight);
+  surface.description.format = '===1';
+  EXPECT_EQ(driver.submit(driver.start_swap(), {{surface, {}, {1, 0, kWidth - 1, kHeight}},
+                                                {driver.allocate(64, 64), {-1, 0, 64, 64}}}),
+            CallStatus{GXV_INVALID});
+  machine.session.run_for(soc::kMillisecond);
+  const host::Syslog& log = machine.session.syslog;
+  EXPECT_TRUE(log.has_line("passthrough layers must be fullscreen: (395, 484) != (396, 484)"));
+  EXPECT_TRUE(log.has_line("passthrough layers cannot have dest offsets: (1, 0) != (0, 0)"));
+  EXPECT_FALSE(log.has_line("srcRect.x (-1) less than zero"));
+}
+
 // The specified size of the surface exceeds the host's memory, but the pipe only reads the pixels. An invalid address
 // of the swap's parameters is ignored.
 TEST_F(DisplayOutput, ShowsASurfaceEvenIfItsByteSizeIsWrong) {
