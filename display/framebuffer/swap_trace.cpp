@@ -4,11 +4,10 @@
 
 namespace GXV {
 namespace {
-constexpr u64 pack_u16_values(u64 a, u64 b, u64 c = 0, u64 d = 0) {
-  return (a & 0xFFFF) | (b & 0xFFFF) << 16 | (c & 0xFFFF) << 32 | (d & 0xFFFF) << 48;
-}
-u64 pack_u16_values(const Rectangle& area) {
-  return pack_u16_values(static_cast<u32>(area.x), static_cast<u32>(area.y), area.width, area.height);
+// An event has space for four numbers of 32 bits.
+constexpr u32 pack_u16_values(u32 low, u32 high) { return (low & 0xFFFF) | high << 16; }
+u32 pack_position(const Rectangle& area) {
+  return pack_u16_values(static_cast<u32>(area.x), static_cast<u32>(area.y));
 }
 
 // The first three layers that have a surface
@@ -20,7 +19,7 @@ struct TracedLayers {
     layers[count++] = &layer;
     mask |= 1 << index;
   }
-  u64 size(u32 i) const {
+  u32 size(u32 i) const {
     return i < count ? pack_u16_values(layers[i]->surface->width, layers[i]->surface->height) : 0;
   }
   u32 format(u32 i) const { return i < count ? layers[i]->surface->format : 0; }
@@ -43,7 +42,9 @@ void trace_submission(const SwapRequest& request) {
   trace(TraceCode::swap_presentation_time, id, +swap.presentation_time);
   for (u32 i = 0; i < shown.count; ++i)
     trace(i ? TraceCode::further_layer_area : TraceCode::first_layer_area, id,
-          pack_u16_values(shown.layers[i]->source), pack_u16_values(shown.layers[i]->destination));
+          pack_position(shown.layers[i]->source),
+          pack_u16_values(shown.layers[i]->source.width, shown.layers[i]->source.height),
+          pack_position(shown.layers[i]->destination));
 }
 
 void trace_completion(const SwapRequest& request, const DisplayedData& displayed) {
@@ -52,8 +53,8 @@ void trace_completion(const SwapRequest& request, const DisplayedData& displayed
   TracedLayers shown;
   for (u32 i = 0; i < kSwapLayerCount; ++i)
     shown.add(i, request.has_layer(i) ? request.layers[i] : displayed.layer(i));
-  trace(TraceCode::shown_surfaces, id, pack_u16_values(shown.id(0), shown.id(1), shown.id(2)),
-        shown.format(0) | u64{shown.format(1)} << 32, shown.format(2));
+  trace(TraceCode::shown_surfaces, id, pack_u16_values(shown.id(0), shown.id(1)), shown.format(0),
+        shown.format(1));
   trace(TraceCode::completion_time, id, _ksq_timebase_now(), shown.mask);
   trace(TraceCode::host_timestamp_1, id, +swap.host_times[0]);
   trace(TraceCode::host_timestamp_2, id, +swap.host_times[1]);

@@ -12,7 +12,7 @@ enum class TraceCode : u32 {
   layer_sizes = 0x3180'0038,             // of three layers
   layer_formats = 0x3180'0050,           // of two layers, intent
   swap_presentation_time = 0x3180'0054,  // presentation time
-  first_layer_area = 0x3180'010C,        // source, destination
+  first_layer_area = 0x3180'010C,        // position and size of the source, position of the destination
   further_layer_area = 0x3180'0110,      // the same
   swap_queued = 0x3180'0010,             // masks of enabled and complete layers, intent
   // Presentation time. Recorded again whenever the pipe could take the swap, but the swap is not due yet.
@@ -26,7 +26,7 @@ enum class TraceCode : u32 {
   swap_obsolete = 0x3180'011C,              // ID of the swap that replaces it, intent
   frame_started = 0x3180'013C,              // index of the frame, presentation time
   swap_completion_begin = 0x3180'01E9,      // whether the swap was shown
-  shown_surfaces = 0x3180'001C,             // surfaces and formats of three layers
+  shown_surfaces = 0x3180'001C,             // surfaces (in one number) and formats of two layers
   completion_time = 0x3180'0040,            // time, mask of layers
   host_timestamp_1 = 0x3180'0044,           // time from the host's record of the swap
   host_timestamp_2 = 0x3180'0048,           // the same

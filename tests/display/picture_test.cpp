@@ -279,6 +279,28 @@ TEST_F(DisplayOutput, LogsAllErrorsOfAPassthroughLayerButNoneBehindIt) {
   EXPECT_FALSE(log.has_line("srcRect.x (-1) less than zero"));
 }
 
+TEST_F(DisplayOutput, EventTraceDescribesTheLayersOfASwap) {
+  const host::Surface back = driver.allocate(100, 200), front = driver.allocate(300, 150);
+  host::Kdebug& trace = machine.session.kdebug;
+  trace.start();
+  machine.session.run_for(soc::kMillisecond);
+  const u32 swap = driver.show({{back, {1, 2, 90, 180}, {3, 4, 90, 180}}, {}, {front}});
+  driver.wait(swap);
+  trace.request_new_events();
+  machine.session.run_for(soc::kMillisecond);
+  const auto pair = [](u32 low, u32 high) { return high << 16 | low; };
+  const std::pair<u32, std::array<u32, 4>> cases[] = {
+      {0x3180'010C, {swap, pair(1, 2), pair(90, 180), pair(3, 4)}},
+      {0x3180'0110, {swap, pair(0, 0), pair(300, 150), pair(0, 0)}},
+      {0x3180'001C, {swap, pair(back.description.id, front.description.id), 'BGRA', 'BGRA'}},
+  };
+  for (const auto& [id, arguments] : cases) {
+    const auto event = std::ranges::find(trace.events, id, &KdebugEvent::id);
+    ASSERT_NE(event, trace.events.end()) << std::hex << id;
+    EXPECT_EQ(std::to_array(event->arguments), arguments) << std::hex << id;
+  }
+}
+
 // The specified size of the surface exceeds the host's memory, but the pipe only reads the pixels. An invalid address
 // of the swap's parameters is ignored.
 TEST_F(DisplayOutput, ShowsASurfaceEvenIfItsByteSizeIsWrong) {
