@@ -81,22 +81,16 @@ bool UnifiedPipeline::set_timing_enabled(bool on) {
   return has_changed;
 }
 
-namespace {
-const char* name_of(u32 id) {
-  id &= 0xFF;  // the upper bits have no meaning
-  return id < GXV::kRuntimePropertyCount ? GXV::runtime_properties[id].name : "?";
-}
-}  // namespace
-
 GXVStatus UnifiedPipeline::applyProperty(u32 id, u32 value) {
   const GXVStatus status = properties().setProp(id, value);
-  if (status != GXV_OK) log_error("%s: setting property %s failed\n", __func__, name_of(id));
+  if (status != GXV_OK)
+    log_error("%s: setting property %s failed\n", __func__, GXV::getRuntimePropertyName(id));
   return status;
 }
 
 GXVStatus UnifiedPipeline::getProp(u32 id, u32* value) const {
   if (pipe_.properties.read(id, value)) return GXV_OK;
-  log_error("%s: getting property %s failed\n", __func__, name_of(id));
+  log_error("%s: getting property %s failed\n", __func__, GXV::getRuntimePropertyName(id));
   return GXV_INVALID;
 }
 

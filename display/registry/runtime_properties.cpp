@@ -15,6 +15,11 @@ constexpr RuntimePropertyRecord runtime_properties[kRuntimePropertyCount] = {
 #undef PROPERTY
 };
 
+const char* getRuntimePropertyName(u32 id) {
+  id &= 0xFF;
+  return id < kRuntimePropertyCount ? runtime_properties[id].name : "RuntimeProperty::UNKNOWN";
+}
+
 PropertyValue* PropMgr::find(u32 id) const {
   id &= 0xFF;  // the upper bits of the number are ignored
   return id < properties_.size() ? properties_[id] : nullptr;
@@ -49,9 +54,7 @@ GXVStatus PropMgr::set(u32 id, u32 value, RuntimePropertyType type) {
 GXVStatus PropMgr::setProp(u32 id, u32 value) {
   const PropertyValue* const property = find(id);
   if (property) return set(id, value, getRuntimePropertyType(property->id));
-  id &= 0xFF;
-  log_error("property not found: %s\n",
-            id < kRuntimePropertyCount ? runtime_properties[id].name : "RuntimeProperty::UNKNOWN");
+  log_error("property not found: %s\n", getRuntimePropertyName(id));
   return GXV_INVALID;
 }
 

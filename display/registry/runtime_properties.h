@@ -43,6 +43,7 @@ constexpr RuntimePropertyType getRuntimePropertyType(RuntimeProperty id) {
 inline const char* getRuntimePropertyName(RuntimeProperty id) {
   return runtime_properties[static_cast<u32>(id)].name;
 }
+const char* getRuntimePropertyName(u32 id);  // accepts any number; its upper 24 bits are ignored
 
 class PropertyOwner {
  public:

@@ -243,6 +243,8 @@ TEST_F(BootLoaderInterface, ReadsAndChangesSettings) {
   EXPECT_EQ(loader.get<BootProperty>(kBootGetProperty, BootPropertyId{.id = kQosDebug}).value, 5u);
   BootPropertyName name{.name = {"QoS"}};
   EXPECT_EQ(loader.send(kBootGetNamedProperty, bytes_of(name)).status, IoStatus::error);
+  EXPECT_EQ(loader.request(kBootSetProperty, BootProperty{.id = 200}), IoStatus::error);
+  EXPECT_TRUE(has_line_beginning_with("applyProperty: setting property RuntimeProperty::UNKNOWN failed"));
 
   // The factor for the brightness of normal white, as a 16.16 number.
   BootParameter parameter{.id = 6, .values = {0x18000}, .count = 1};
