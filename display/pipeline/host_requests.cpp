@@ -63,8 +63,9 @@ bool UnifiedPipeline::refresh_headless_display() {
 
 bool UnifiedPipeline::update_display_temperature() {
   if (is_aot_active()) return true;  // the host's power unit measures the temperature, but is asleep now
-  if (!HostServices::instance().get_power_unit_service()) return false;
-  if (const auto degrees = pipe_.read_temperature()) video_->set_temperature(static_cast<u32>(*degrees));
+  const auto unit = HostServices::instance().get_power_unit_service();
+  if (!unit) return false;
+  if (const auto degrees = read_temperature(*unit)) video_->set_temperature(static_cast<u32>(*degrees));
   return true;
 }
 

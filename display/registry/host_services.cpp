@@ -37,6 +37,11 @@ Ref<UPIOSvcProxy> HostServices::get_memory_service() const {
   return is_available(driver_calls::has_memory_service) ? memory : nullptr;
 }
 
+std::optional<s32> read_temperature(const UPIOSvcProxy& power_unit) {
+  const auto hundredths = power_unit.read(UPIOSvcProxy::kU64, "Temperature");
+  return hundredths ? std::optional(static_cast<s32>(*hundredths << 16) / 100) : std::nullopt;
+}
+
 namespace {
 std::vector<u8> read_data(const char* name, Ref<UPIOSvcProxy> (HostServices::*find_service)() const) {
   std::vector<u8> data = read_config_data(name);

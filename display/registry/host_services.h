@@ -20,6 +20,9 @@ class HostServices {
   HostServices();
 };
 
+// Returns the temperature that the host's power unit has measured, in degrees (16.16).
+std::optional<s32> read_temperature(const UPIOSvcProxy& power_unit);
+
 // Return a property of the host's service for the display hardware, or of the service for product data. The result is
 // empty if there is no such property. Some properties are already stored in this image.
 std::vector<u8> read_host_display_property(const char* name);

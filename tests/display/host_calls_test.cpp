@@ -93,7 +93,13 @@ TEST_F(HostCalls, PublishValuesInTheHostsRegistry) {
   EXPECT_EQ(refresh["displayMaxRefreshIntervalMachTime"].number, 999'999u);
 
   driver.registry.numbers[{kPowerUnitServiceCode, "Temperature"}] = 2500;
+  u32 questions = 0;
+  link.answer(driver_calls::has_power_unit_service, [&] {
+    ++questions;
+    return true;
+  });
   EXPECT_TRUE(link.call(host_calls::update_display_temperature));
+  EXPECT_EQ(questions, 1u);
   EXPECT_EQ(link.call(host_calls::refresh_temperature_services), CallStatus());
   EXPECT_EQ(driver.numbers["InitialPanelTemperature"], 25u << 16);
   EXPECT_EQ(link.call(host_calls::refresh_brightness_service), CallStatus());

@@ -183,11 +183,9 @@ void UPPipe::publish_u64(const char* name, u64 value) {
   publish_named_os_number(name, OSNumber::withNumber(value, 64).get());
 }
 
-// Returns the temperature of the host's power unit as a 16.16 number. The unit returns hundredths of a degree.
 std::optional<s32> UPPipe::read_temperature() {
   const auto unit = HostServices::instance().get_power_unit_service();
-  const auto found = unit ? unit->read(UPIOSvcProxy::kU64, "Temperature") : std::nullopt;
-  return found ? std::optional(static_cast<s32>(*found << 16) / 100) : std::nullopt;
+  return unit ? ::read_temperature(*unit) : std::nullopt;
 }
 
 u64 UPPipe::getClockFrequency(u32 index) {
