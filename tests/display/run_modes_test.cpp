@@ -531,6 +531,7 @@ TEST_F(RunModeManager, DisplayCanBeSwitchedOffAfterALostFrame) {
 TEST_F(RunModeManager, NormalModeIsUnavailableAfterTheControllerDidNotAnswer) {
   controller.is_stuck = true;
   EXPECT_NE(set_normal(true), CallStatus());
+  EXPECT_TRUE(machine.session.syslog.has_line("ready_for_run_mode_change: set_run_mode failed"));
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   controller.is_stuck = false;
   EXPECT_NE(set_normal(true), CallStatus());

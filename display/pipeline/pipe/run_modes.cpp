@@ -192,7 +192,7 @@ GXVStatus RunModeManager::enter_mode(RunMode next) {
 GXVStatus RunModeManager::enter_mode_or_fall_back(RunMode target) {
   const GXVStatus status = set_run_mode(target);
   if (status == GXV_OK) return status;
-  log_error("GXV %s: set_run_mode failed with 0x%x\n", "set_run_mode_safe", status);
+  log_error("GXV %s: set_run_mode failed with 0x%x\n", "ready_for_run_mode_change", status);
   target_ = RunMode::automatic;
   static_cast<void>(set_run_mode(target_));
   return status;
