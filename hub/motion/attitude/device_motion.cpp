@@ -43,6 +43,7 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
   void update_max_latency();
   void set_reporting(bool on);
   void release();
+  void detach();
 
   QVRHMXDMContainer& container_ = device_motion_provider.container;
   bool has_sensors_ = false, is_ready_ = false, is_host_awake_ = false;
@@ -179,7 +180,7 @@ void QVRHMXDMService::recompute(bool restarts) {
   constexpr u64 kKept = 10'000'000;
   if (!is_ready_) return;
   release_.stop();
-  if (restarts) release();
+  if (restarts) detach();
   update_max_latency();
 
   const bool reports = interval_ || process_count_ || needs_high_rate_motion;
@@ -213,7 +214,13 @@ void QVRHMXDMService::set_reporting(bool on) {
   if (std::exchange(container_.is_reporting, on) != on) device_motion_provider.updateModes();
 }
 
+// Called when there has been no client for ten seconds.
 void QVRHMXDMService::release() {
+  set_reporting(false);
+  detach();
+}
+
+void QVRHMXDMService::detach() {
   container_.client = nullptr;
   container_.is_reporting = false;
   device_motion_provider.updateModes();

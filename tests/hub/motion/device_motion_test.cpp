@@ -124,6 +124,27 @@ TEST_F(DeviceMotion, SwitchesTheGyroscopeOffAtRest) {
   EXPECT_EQ(changes(2), "");
 }
 
+// After the last request, the attitude is kept for ten seconds, in case a client returns.
+TEST_F(DeviceMotion, SensorsStopTenSecondsAfterTheLastRequest) {
+  host::HubService& motion = machine.driver.service("qvra");
+  EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(Configuration{.log_level = 1})).status, IoStatus::ok);
+  host::MotionLogReader reader(machine.session.image);
+  const auto modes_during = [&](u32 milliseconds) {
+    machine.session.run_for(milliseconds * soc::kMillisecond);
+    std::string found;
+    for (const std::string& line : reader.read(std::exchange(motion.reports, {})))
+      if (const auto at = line.find("gyroMode,"); at != std::string::npos) found += line.substr(at) + "\n";
+    return found;
+  };
+  for (const u32 interval : {20'000, 0}) {
+    EXPECT_EQ(machine.driver.service("devmotion").set(kReportInterval, interval), IoStatus::ok);
+    modes_during(100);
+  }
+  EXPECT_EQ(modes_during(9'800), "");
+  EXPECT_EQ(modes_during(200),
+            "gyroMode,2->1,hasActiveMagnetometerClient,0\ngyroMode,1->0,hasActiveMagnetometerClient,0\n");
+}
+
 // The activities of young wearers are classified with an attitude that needs the gyroscope only while the device moves.
 // When this attitude is calculated for the first time, the device is assumed to move for a second, so that the
 // gyroscope runs.
