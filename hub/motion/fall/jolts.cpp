@@ -26,15 +26,16 @@ float min_autocorrelation(std::span<const float> changes) {
 
 float relative_deviation(std::span<const float> changes) {
   const float floor = 0.4f * *std::ranges::max_element(changes);
-  float weights = 0, positions = 0, squares = 0;
-  for (u32 i = 0; i < changes.size(); ++i) {
-    if (changes[i] <= floor) continue;
-    const float index = static_cast<float>(i);
-    weights += changes[i];
-    positions += index * changes[i];
-    squares += index * index * changes[i];
-  }
-  weights = std::max(weights, 1e-7f);
-  const float middle = positions / weights;
-  return squares / weights - middle * middle;
+  // Returns the mean of `value(i)` for the positions i of the large changes, weighted by their sizes.
+  const auto weighted_mean = [&](auto value) {
+    float weights = 0, sum = 0;
+    for (u32 i = 0; i < changes.size(); ++i) {
+      if (changes[i] <= floor) continue;
+      weights += changes[i];
+      sum += value(static_cast<float>(i)) * changes[i];
+    }
+    return sum / std::max(weights, 1e-7f);
+  };
+  const float middle = weighted_mean([](float i) { return i; });
+  return weighted_mean([=](float i) { return (i - middle) * (i - middle); });
 }
