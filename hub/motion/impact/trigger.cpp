@@ -106,6 +106,7 @@ bool ImpactTrigger::alignAccelDM() {
     const AccelerometerSample sample = accelerations_.at(0);
     const u64 oldest = motions_.at(0).time;
     if (sample.time + kMaxSampleGap < oldest) {
+      accelerations_.drop_oldest();
       QVR_LOG("[Tessel] old accel %llu vs DM %llu, discarding", sample.time, oldest);
       reset();
       break;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "hub/motion/core/log.h"
+
 namespace {
 struct CarCrash : testing::Test {
   // Applies an acceleration in g, which is given in the reference frame. Returns how often the trigger fires.
@@ -54,6 +56,21 @@ TEST_F(CarCrash, IsNotDetectedAfterAGapInTheSamples) {
   EXPECT_EQ(push(0.8, {2, 0, 0}), 0u);
   EXPECT_GE(push(0.3, {2, 0, 0}), 1u);
   EXPECT_EQ(result.forced, 0) << "a gap also cancels a simulated crash";
+}
+
+// The attitude is 0.2 s newer than the only sample, which is therefore discarded.
+TEST_F(CarCrash, ResetLogsOnlySamplesThatAreStillQueued) {
+  struct {
+    static bool is_log_enabled() { return true; }
+    void publish(const MotionLogChunk& chunk) { words += chunk.count; }
+    u32 words = 0;
+  } log;
+  QVR_log_drain(log);
+  log.words = 0;
+  trigger.add_motion({.time = time + 200'000});
+  trigger.add_acceleration({{}, time});
+  QVR_log_drain(log);
+  EXPECT_EQ(log.words, 10u) << "a line about the sample and one about the attitude, with five words each";
 }
 
 TEST_F(CarCrash, CanBeSimulatedByTheHost) {
