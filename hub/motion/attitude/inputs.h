@@ -10,8 +10,8 @@ constexpr float kMaxRotationRate = 27.92f;  // the gyroscope's range in radians 
 // A sample with a larger component than this, in g, counts as a strong acceleration (kStrongAcceleration).
 constexpr float kMaxAcceleration = 6.4f;
 
-// Says whether the gyroscope is off because the device rests. `controller` means that QVRHMXDMProvider has switched it
-// off; nothing sets `engine`.
+// Says whether the gyroscope is off because the device rests, and what has switched it off: `engine` is
+// QVRHMXDeviceMotion6, `controller` is QVRHMXDMProvider.
 enum class Quiescence : u8 { in_motion, engine, controller };
 
 class QVRHMXDMInputs {
