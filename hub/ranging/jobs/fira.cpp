@@ -23,11 +23,11 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
     }
     const IoStatus status = run(radio_time_after(trigger.offset).value_or(0), trigger.uncertainty);
     if (status != IoStatus::ok)
-      report({.status = RangingStatus::job_not_started,
-              .detail = RangingErrorDetail::task_not_run,
-              .arguments = {static_cast<u32>(status)},
-              .has_ticket = true,
-              .ticket = request.ticket});
+      report_and_log({.status = RangingStatus::job_not_started,
+                      .detail = RangingErrorDetail::task_not_run,
+                      .arguments = {static_cast<u32>(status)},
+                      .has_ticket = true,
+                      .ticket = request.ticket});
     return status;
   }
 

@@ -141,11 +141,11 @@ IoStatus BEVRhuneJob::check_measurement(u16 status, const char* log_prefix) cons
 
 IoStatus BEVRhuneJob::check_stop_response(const RhunePacketRecord& response) {
   if (!response.status) return IoStatus::ok;
-  report({.status = RangingStatus::job_not_stopped,
-          .has_ticket = true,
-          .ticket = request.ticket,
-          .has_code = true,
-          .code = response.status});
+  report_and_log({.status = RangingStatus::job_not_stopped,
+                  .has_ticket = true,
+                  .ticket = request.ticket,
+                  .has_code = true,
+                  .code = response.status});
   return IoStatus::error;
 }
 

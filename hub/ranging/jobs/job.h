@@ -100,7 +100,9 @@ class BEVRhuneJob {
   void publish(HostReportKind kind, const auto&... parts) {
     context_.delegate.publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...));
   }
-  void report(const RhuneErrorRecord& error) { context_.delegate.reportError(error); }
+  // Reports an error to the host. report_and_log() also writes the record to the log.
+  void report(const RhuneErrorRecord& error) { publish(HostReportKind::error, error); }
+  void report_and_log(const RhuneErrorRecord& error) { context_.delegate.reportError(error); }
 
   const JobContext context_;
   bool is_ranging_ = false;

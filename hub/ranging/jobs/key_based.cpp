@@ -55,11 +55,11 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   void report_end(u16 reason);
   void log_block(const BEVRhuneTovikBlockMonitor::Block& block, std::optional<Reason> reason) const;
   void report_error(RangingErrorDetail detail, s64 first = 0, s64 second = 0) {
-    report({.status = RangingStatus::key_based_ranging_failed,
-            .detail = detail,
-            .arguments = {first, second},
-            .has_ticket = true,
-            .ticket = request.ticket});
+    report_and_log({.status = RangingStatus::key_based_ranging_failed,
+                    .detail = detail,
+                    .arguments = {first, second},
+                    .has_ticket = true,
+                    .ticket = request.ticket});
   }
 
   State state_ = State::waiting_for_trigger;
@@ -184,12 +184,12 @@ IoStatus BEVRhuneTovikJob::handleRangeComplete(const RhunePacketRecord& event) {
 
 void BEVRhuneTovikJob::report_end(u16 reason) {
   const auto fail = [&](RhuneJobEvent::Reason host_reason) {
-    report({.status = RangingStatus::key_based_ranging_failed,
-            .detail = RangingErrorDetail::range_complete,
-            .has_ticket = true,
-            .ticket = request.ticket,
-            .has_code = true,
-            .code = reason});
+    report_and_log({.status = RangingStatus::key_based_ranging_failed,
+                    .detail = RangingErrorDetail::range_complete,
+                    .has_ticket = true,
+                    .ticket = request.ticket,
+                    .has_code = true,
+                    .code = reason});
     publish_event(RhuneJobEvent::ended, host_reason);
   };
   switch (reason) {

@@ -438,6 +438,24 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
   }
 }
 
+// Errors of other sessions already have a line of their own.
+TEST_F(RangingTest, OnlyFiraAndKeyBasedErrorReportsAreLogged) {
+  run(31'000);  // this test reads the log, which the hub only sends after 30 s
+  for (const auto& [kind, is_logged] :
+       {std::pair{Ranging::kPeerToPeerSessionKind, false}, {Ranging::kKeyBasedSessionKind, true}}) {
+    EXPECT_EQ(ranging.request(7, kind), IoStatus::ok);
+    ignore(ranging.start(7, 1000));  // fails to convert the time, since the clocks are not synchronised yet
+    machine.log.request_new_lines();
+    run(1);
+    ASSERT_EQ(ranging.errors.size(), 1u);
+    EXPECT_EQ(ranging.errors[0].detail, RangingErrorDetail::time_not_converted);
+    EXPECT_EQ(machine.log.has_line("Reporting Error."), is_logged);
+    EXPECT_EQ(ranging.cancel(7), IoStatus::ok);
+    ranging.errors.clear();
+    machine.log.lines.clear();
+  }
+}
+
 TEST_F(RangingTest, RequestedSessionsWaitForABluetoothAdvertisement) {
   const soc::RangingRadio& radio = machine.board.ranging_radio;
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
