@@ -128,11 +128,13 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return RhuneJobEvent::sync_timeout;
   }
 
-  // Removes the oldest session. The new peer can use the free slot with its next advertisement.
+  // Removes the oldest session. The new peer can use the free slot with its next advertisement. If the oldest session is
+  // already being removed, no other one has to end. Sessions that the radio has stopped are skipped, because the event
+  // that would free their slots may have been lost.
   void remove_oldest_session(u64 peer) {
     RhuneSchedulerTask* oldest = nullptr;
     for (RhuneSchedulerTask& task : context_.scheduler.tasks())
-      if (is_own_task(task) && task.target != RhuneSchedulerTask::DesiredState::removal &&
+      if (is_own_task(task) && task.session != RhuneSchedulerTask::SessionState::ending &&
           (!oldest || task.start < oldest->start))
         oldest = &task;
     if (oldest) {

@@ -1,5 +1,7 @@
 // needs: images/hubfw
 // Ranging jobs as the host's daemon uses them, with a simulated radio.
+#include <numeric>
+
 #include "common/reader.h"
 #include "tests/hub/ranging/ranging.h"
 
@@ -374,6 +376,30 @@ TEST_F(RangingTest, RangesOnlyWithAllowedAdvertisers) {
   EXPECT_EQ(ranging.reset(), IoStatus::ok);
   run(5);
   EXPECT_EQ(radio.session_count(), 0u);
+}
+
+// The sessions with the previously allowed devices are still ending when the new devices advertise, so there is only
+// room for one of them.
+TEST_F(RangingTest, ANewAllowlistDoesNotEndNewSessions) {
+  const soc::RangingRadio& radio = machine.board.ranging_radio;
+  constexpr u8 kMaxAllowed = 24;
+  std::vector<u8> addresses(kMaxAllowed), new_addresses(kMaxAllowed);
+  std::iota(addresses.begin(), addresses.end(), u8{1});
+  std::iota(new_addresses.begin(), new_addresses.end(), u8{101});
+  EXPECT_EQ(ranging.request(Ranging::responder_request(1, Ranging::kSharedKeySessionKind)), IoStatus::ok);
+  allow(addresses);
+  for (const u8 address : addresses) {
+    EXPECT_EQ(ranging.simulate_advertisement(true, address, kSharing), IoStatus::ok);
+    run(3);
+  }
+  EXPECT_EQ(radio.session_count(), kMaxAllowed);
+  allow(new_addresses);
+  for (const u32 sessions : {1, 2}) {
+    for (const u8 address : {101, 102})
+      EXPECT_EQ(ranging.simulate_advertisement(true, address, kSharing), IoStatus::ok);
+    run(50);
+    EXPECT_EQ(radio.session_count(), sessions);
+  }
 }
 
 TEST_F(RangingTest, ReportsTheAddressOfTheRequestingDevice) {

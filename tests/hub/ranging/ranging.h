@@ -28,7 +28,7 @@ struct RangingTest : testing::Test {
     EXPECT_EQ(ranging.start(ticket, 0), IoStatus::ok);
     run(10);
   }
-  void allow(std::initializer_list<u8> addresses) {
+  void allow(const std::vector<u8>& addresses) {
     std::vector<u8> packet(9 + 6 * addresses.size());
     packet[1] = static_cast<u8>(addresses.size());
     for (u32 i = 0; const u8 address : addresses) packet[9 + 6 * i++] = address;
