@@ -103,8 +103,8 @@ IoStatus BEVGeneralizedRangingJob::handleSSFComplete(const RhunePacketRecord& ev
 }
 
 // Handles the end of a ranging cycle. Restarts a session of the type ND (see is_nd_session()) that has missed too many
-// cycles in a row. For other types, commands the radio to clear outdated session data. The command is repeated in every
-// cycle, because the radio may not have received the previous one.
+// cycles in a row. For other types, commands the radio to clear outdated session data. The command is repeated every few
+// cycles, because the radio may not have received the previous one.
 IoStatus BEVGeneralizedRangingJob::handle_cycle_end(const RhunePacketRecord& event, u32 interval_at,
                                                     bool has_interval) {
   constexpr u32 kMaxMissed = 5;
