@@ -534,6 +534,31 @@ TEST_F(RangingTest, BluetoothAddressChangeDoesNotResetTheMeasurementRate) {
   EXPECT_TRUE(ranging.errors.empty());
 }
 
+TEST_F(RangingTest, AdvertisementsUpdateAGeneralizedSessionOneAtATime) {
+  u32 updates = 0;
+  machine.board.ranging_radio.fault = [&](u32 command) {
+    updates += command == kUpdateGeneralizedSession;
+    return soc::RangingRadio::Fault::none;
+  };
+  ServiceRequest request = general(3);
+  request.kind = request.has_updates = 1;
+  EXPECT_EQ(ranging.request(request), IoStatus::ok);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  for (const u32 expected : {0, 1, 1}) {  // the first advertisement starts the session
+    EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+    run(50);
+    EXPECT_EQ(updates, expected);
+  }
+  EmulatedRadioPacket completed{.what = 1, .body = {}};
+  const u32 header = radio_message(kRadioEvent, kGeneralizedSessionUpdated);
+  std::memcpy(completed.body, &header, sizeof header);
+  EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(completed)).status, IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  run(50);
+  EXPECT_EQ(updates, 2u);
+  EXPECT_TRUE(ranging.errors.empty());
+}
+
 TEST_F(RangingTest, OnlyGeneralizedSessionsHaveASubrate) {
   run(31'000);  // this test reads the log, which the hub only sends after 30 s
   EXPECT_EQ(ranging.request(3, Ranging::kFiraSessionKind), IoStatus::ok);
