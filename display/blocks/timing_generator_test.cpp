@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "display/native/pipe.h"
 
 bool gxv_boot_args_available() { return false; }
@@ -57,6 +59,22 @@ TEST_F(TimingGenerator, EnablesTheTearingEffectSignalOnlyWhileRunning) {
   pipe.registers.set(kTeStatus, 1);
   EXPECT_TRUE(block.set_running(false));
   EXPECT_EQ(at(kTe), 0u);
+}
+
+// The boot loader has started the panel. When it restarts without a loss of power, the hardware must apply the timings.
+TEST_F(TimingGenerator, AppliesTheTimingsWhenARunningPanelRestarts) {
+  constexpr u32 kAppliesTimings = 1 << 14;
+  block.select_panel(GXV::kPanelTypes[3]);
+  for (const u32 offset : {kTe, kTeStatus}) pipe.registers.set(offset, 1);
+  block.did_boot();
+  ASSERT_TRUE(block.did_power_on());
+  EXPECT_TRUE(block.set_running(false));
+  pipe.registers.logs = true;
+  EXPECT_TRUE(block.set_running(true));
+  EXPECT_TRUE(std::ranges::any_of(pipe.registers.writes, [](const auto& write) {
+    return write.offset == kControl + VelkoRegisterStream::kImmediateWriteOffset &&
+           write.value & kAppliesTimings;
+  }));
 }
 
 // Only the first power-on sets up the panel's tearing-effect signal. Later ones must keep the host's settings.

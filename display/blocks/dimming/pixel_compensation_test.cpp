@@ -45,7 +45,7 @@ struct PixelCompensation : testing::Test, GXV::UPBlock_PCC_v1::Processor {
     if (status == GXV_OK) is_powered = on;
     return status;
   }
-  void run() override {}
+  void run() override { writes_before_run = hardware.writes.size(); }
   void start() {
     ASSERT_TRUE(block.did_boot());
     ASSERT_TRUE(block.did_power_on() && block.did_program_static());
@@ -64,6 +64,7 @@ struct PixelCompensation : testing::Test, GXV::UPBlock_PCC_v1::Processor {
   GXV::ActiveRegion region{.request = request, .requested = {}};
   GXVStatus status = GXV_OK;
   bool is_powered = false;
+  std::size_t writes_before_run = 0;  // number of recorded writes when the processor was started
 };
 
 TEST_F(PixelCompensation, StartsOnlyAfterItsProcessorIsPoweredOn) {
@@ -106,6 +107,20 @@ TEST_F(PixelCompensation, DoesNotStartIfDisabledOrIfItsResetFails) {
   start();
   for (int i = 0; i < 3; ++i) EXPECT_EQ(show(), GXV_OK);
   EXPECT_FALSE(is_powered || is_on());
+}
+
+// The host changes the settings while the processor runs.
+TEST_F(PixelCompensation, RestartsItsProcessorAfterAllRegistersOfTheFrame) {
+  start();
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(show(), GXV_OK);
+  PCCConfigRecord record;
+  EXPECT_EQ(block.get_config(record), GXV_OK);
+  record.gain = 2 * PCCConfigRecord::kUnityGain;
+  EXPECT_EQ(block.set_config(record), GXV_OK);
+  hardware.logs = true;
+  EXPECT_EQ(show(), GXV_OK);
+  EXPECT_EQ(at(kGain), record.gain);
+  EXPECT_EQ(writes_before_run, hardware.writes.size());
 }
 
 TEST_F(PixelCompensation, CompensatesForADimmedPicture) {

@@ -73,6 +73,15 @@ TEST_F(LayerPipe, SwapsHorizontalAndVerticalSubsamplingOfRotatedLayers) {
   EXPECT_EQ(steps, (std::array<u32, 4>{0x10'0000, 0x10'0000, 0x10'0000, 0x8'0000}));
 }
 
+// The hardware always has registers for two planes. If a video has only one, the second size repeats the first, except
+// with 4:2:2, where it is the size of chroma.
+TEST_F(LayerPipe, ProgramsTheChromaSizeOfSinglePlaneVideo) {
+  for (const auto& [format, size] : {std::pair<u32, u32>{'420v', 300 << 16 | 40}, {'422v', 150 << 16 | 40}}) {
+    EXPECT_EQ(program(first, layer(format, 1)), GXV_OK);
+    EXPECT_EQ(at(0x50074), size);
+  }
+}
+
 TEST_F(LayerPipe, ConfiguresTheHardwareForEachPixelFormat) {
   const struct {
     u32 format, bytes_per_pixel, word, boot_format;
