@@ -36,17 +36,30 @@ void PowerManager::write(u64 offset, int width, u64 value) {
   RegisterStorage::write(offset, width, value);
   if (contains(power_states_, offset)) {
     PowerState state{static_cast<u32>(value)};
-    state.actual = held_.contains(offset) ? +before.actual : +state.target;
+    state.actual = held_.contains(offset) || delay ? +before.actual : +state.target;
     state.events = before.events & ~state.events;
     state.busy = 0;
-    set(offset, state.word);
-    check_parents();
-    const bool worked = before.actual && !before.reset, works = state.actual && !state.reset;
-    if (worked == works) return;
-    for (const Block& block : blocks_[offset]) (works ? block.on_power_on : block.on_power_off)();
+    change_state(offset, before, state);
+    if (delay && state.target != state.actual) delay(offset, [this, offset] { follow_register(offset); });
   } else if (contains(configurations_, offset)) {
     set(offset, value & ~kConfigurationBusyBit);
   }
+}
+
+void PowerManager::change_state(u64 offset, PowerState before, PowerState now) {
+  set(offset, now.word);
+  check_parents();
+  const bool worked = before.actual && !before.reset, works = now.actual && !now.reset;
+  if (worked == works) return;
+  for (const Block& block : blocks_[offset]) (works ? block.on_power_on : block.on_power_off)();
+}
+
+void PowerManager::follow_register(u64 offset) {
+  if (held_.contains(offset)) return;
+  const PowerState before{static_cast<u32>(get(offset))};
+  PowerState now = before;
+  now.actual = +now.target;
+  change_state(offset, before, now);
 }
 
 bool PowerManager::is_on(u64 offset) const { return PowerState{static_cast<u32>(get(offset))}.actual != 0; }

@@ -41,6 +41,9 @@ class PowerManager : public RegisterStorage {
   // The parent of each device that has one, both as offsets of power-state registers. A device must not be on while its
   // parent is off.
   std::map<u64, u64> parents;
+  // Called when a device begins to change its state. Must call `follow` at once or later; then the device has reached the
+  // requested state. If empty, all devices change their states immediately.
+  std::function<void(u64 offset, std::function<void()> follow)> delay;
   void raise_events(u64 offset, u32 events);  // sets event bits in a power-state register
   void hold(u64 offset, bool on);             // while held, the device does not follow its register
   // Registers functions that are called when the device of a power-state register is switched off or on, or when its
@@ -50,6 +53,9 @@ class PowerManager : public RegisterStorage {
 
  private:
   void check_parents() const;
+  // Stores the state of a device, and calls its functions if it begins or ceases to work.
+  void change_state(u64 offset, PowerState before, PowerState now);
+  void follow_register(u64 offset);  // lets the device reach the requested state, unless its register is held
 
   std::vector<RegisterRange> power_states_, configurations_;
   std::set<u64> held_;

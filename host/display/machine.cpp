@@ -25,10 +25,17 @@ void DisplayMachine::boot() {
 
 void DisplayMachine::connect_panel() {
   // As in display/power/power_domains.cpp
-  chip.power_manager.parents = {{0x10'C008, 0x10'C000},
-                                {0x10'C010, 0x10'C000},
+  constexpr u64 kFirstDisplayDomain = 0x10'C000;
+  chip.power_manager.parents = {{0x10'C008, kFirstDisplayDomain},
+                                {0x10'C010, kFirstDisplayDomain},
                                 {0x10'C018, 0x10'C010},
                                 {chip::kDisplayPipePowerRegister, 0x10'C018}};
+  chip.power_manager.delay = [this](u64 offset, std::function<void()> follow) {
+    if (offset < kFirstDisplayDomain)
+      follow();
+    else
+      chip.core.schedule_after(soc::kMicrosecond, std::move(follow));
+  };
   chip.power_manager.connect(chip::kDisplayPipePowerRegister, [this] { pipe.power_off(); });
   chip.add_device(chip::kDsiHostAddress, chip::kDsiHostSize, link.host, {chip::kDsiPowerRegister});
   chip.add_device(chip::kDsiPhyAddress, chip::kDsiPhySize, link.clocks, {chip::kDsiPowerRegister});
