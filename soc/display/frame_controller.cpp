@@ -65,6 +65,7 @@ void FrameController::reset_registers() {
 bool FrameController::runs() const { return word(kRunControl) == kRunBit; }
 
 void FrameController::power_off() {
+  ++power_losses_;
   discard_frames();
   is_normal_ = false;
   next_slot_ = next_entry_ = next_event_ = counts_ = 0;
@@ -128,12 +129,18 @@ void FrameController::write(u64 offset, u32 value) {
       // The mode only changes between two frames. The request is ignored if the panel's signal is off, since there
       // are no frames then.
       if (is_stuck || !(word(kPanelSyncControl) & kPanelSyncEnableBits) || (!is_normal_ && !runs())) return;
-      is_normal_ = !is_normal_;
-      registers_.set(kMode, is_normal_);
-      registers_.set(kPipeInterrupts, registers_.get(kPipeInterrupts) | 1);
+      chip_.core.at((chip_.core.now() / kFramePeriod + 1) * kFramePeriod, [this, losses = power_losses_] {
+        if (losses == power_losses_) change_mode();
+      });
       return;
     default: return;  // the model ignores the control registers of the mailboxes
   }
+}
+
+void FrameController::change_mode() {
+  is_normal_ = !is_normal_;
+  registers_.set(kMode, is_normal_);
+  registers_.set(kPipeInterrupts, registers_.get(kPipeInterrupts) | 1);
 }
 
 void FrameController::schedule_frame(u32 entry) {

@@ -11,6 +11,8 @@ namespace soc {
 
 class FrameController {
  public:
+  static constexpr Time kFramePeriod = kSecond / 60;
+
   // `registers` contains all registers of the display pipe, including those of this processor and its memory. `write`
   // is called to write a register of the pipe.
   explicit FrameController(Chip& chip, RegisterStorage& registers,
@@ -47,6 +49,7 @@ class FrameController {
 
   bool runs() const;  // false: held in reset or off
   void reset_registers();
+  void change_mode();
   void schedule_frame(u32 entry);
   void discard_frames() { ++starts_; }  // discards all frames that are not due yet
   void run_command(u64 address, u32 words);
@@ -60,7 +63,7 @@ class FrameController {
   RegisterStorage& registers_;
   const std::function<void(u64 offset, u32 value)> write_;
   bool is_normal_ = false;
-  u32 starts_ = 0;
+  u32 starts_ = 0, power_losses_ = 0;
   u32 next_slot_ = 0, next_entry_ = 0, next_event_ = 0;
   u32 counts_ = 0;  // bit n is set if frame n counts for the panel's wear
   std::deque<u32> outbox_;

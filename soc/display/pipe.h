@@ -26,7 +26,7 @@ class DisplayPipe : public RegisterStorage {
   Chip& chip_;
 
  public:
-  static constexpr Time kFramePeriod = kSecond / 60;
+  static constexpr Time kFramePeriod = FrameController::kFramePeriod;
 
   explicit DisplayPipe(Chip& chip);
 
