@@ -11,6 +11,8 @@ namespace {
 
 constexpr u64 kFrameStartRegister = 0x4602C, kCurrentFrameRegister = 0x46030,
               kFrameOutputEnabledRegister = 0x45888, kPanelSizeRegister = 0x4802C;
+constexpr u64 kPipeStatusRegister = 0x45004, kFrameOutputStatusRegister = 0x4588C;
+constexpr u32 kPipeBusyBit = 1 << 4, kOutputRunsBit = 1 << 2;
 constexpr u64 kPanelSyncRegister = 0x4882C, kPanelSyncStatusRegister = 0x48830;
 constexpr u64 kResetRegister = 0x40000, kResetStatusRegister = 0x45C08;
 constexpr u64 kPartialUpdateEnabledRegister = 0x45880, kPartialUpdateOriginRegister = 0x458B4,
@@ -85,7 +87,13 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
   }
 }
 
+void DisplayPipe::set_busy(bool is_busy) {
+  set(kPipeStatusRegister, is_busy ? kPipeBusyBit : 0);
+  set(kFrameOutputStatusRegister, is_busy ? kOutputRunsBit : 0);
+}
+
 void DisplayPipe::power_off() {
+  if (get(kPipeStatusRegister)) throw std::runtime_error("the display pipe loses its power during a frame");
   ++power_losses_;
   const u64 mask = get(kInterruptMaskRegister) & kWakeUpInterruptBit,
             raised = get(kInterruptRegister) & kWakeUpInterruptBit;
@@ -113,6 +121,7 @@ DisplayPipe::Frame DisplayPipe::frame() const {
 void DisplayPipe::start_frame() {
   if (!(word(kFrameOutputEnabledRegister) & 1)) return;
   set(kCurrentFrameRegister, word(kFrameStartRegister) & kFrameIndexMask);
+  set_busy(true);
   if (statistics_.measures_light()) measure_light();
   raise(kFrameStartedInterrupt);
   // The pipe reads the layers shortly before the frame ends. So if the firmware releases a surface too early, the panel
@@ -127,6 +136,7 @@ void DisplayPipe::start_frame() {
     });
   chip_.core.schedule_after(kDuration, [=, this, frame = frame(), losses = power_losses_] {
     if (losses != power_losses_) return;
+    set_busy(false);
     show(frame);
     if (burn_in_.is_on() || panel.ages) update_panel_light(frame);
     if (on_picture) on_picture(picture);

@@ -32,7 +32,9 @@ class DisplayPipe : public RegisterStorage {
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
-  void power_off() override;  // clears the registers; the panel keeps its picture
+  // Clears the registers; the panel keeps its picture. Throws if a frame is being shown, because a real chip hangs if the
+  // pipe loses its power while it reads memory.
+  void power_off() override;
 
   Picture picture;         // the panel's current picture
   u64 updated_pixels = 0;  // number of pixels that the last frame has updated
@@ -63,6 +65,7 @@ class DisplayPipe : public RegisterStorage {
   void check_power(u64 offset) const;
   void check_program_write(u64 offset) const;
   void start_frame();
+  void set_busy(bool is_busy);  // sets the registers that report whether a frame is being shown
   Frame frame() const;
   void measure_light();
   void show(const Frame& frame);
