@@ -215,8 +215,18 @@ void PinController::enable_group_interrupt(u32 number) {
   ignore(KSQ_interrupt_enable(first_line + number));
 }
 
+// After a restart of the image, pins that only its previous run has used can still interrupt, also in banks that do not
+// belong to the group in this run. Without an acknowledgement, the interrupt would never end.
 void PinController::handle_group_interrupt(u32 group) {
-  for (u32 banks = groups_[group].banks; banks; banks &= banks - 1) {
+  constexpr u32 kAllBanks = (1 << kPinCount / kPinsPerBank) - 1;
+  const u32 own_banks = groups_[group].banks;
+  if (!handle_pending_pins(group, own_banks)) handle_pending_pins(group, kAllBanks & ~own_banks);
+}
+
+// Returns whether a pin of these banks was pending.
+bool PinController::handle_pending_pins(u32 group, u32 banks) {
+  bool was_pending = false;
+  for (; banks; banks &= banks - 1) {
     const u32 bank = static_cast<u32>(std::countr_zero(banks));
     for (u32 pins = read<Pending>(*this, at(group, bank)).word; pins; pins &= pins - 1) {
       const u32 number = static_cast<u32>(std::countr_zero(pins));
@@ -224,8 +234,10 @@ void PinController::handle_group_interrupt(u32 group) {
       if (interrupt) start_debounce(*interrupt);
       write(*this, Pending{1u << number}, at(group, bank));
       if (interrupt && !interrupt->is_masked) interrupt->handler(interrupt->context);
+      was_pending = true;
     }
   }
+  return was_pending;
 }
 
 // After an interrupt, ignores the pin for its settling time if it bounces, or if a level triggers it: the same level

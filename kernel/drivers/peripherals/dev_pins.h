@@ -90,6 +90,7 @@ struct PinController : KSQ_dev_handle, PinSettings {
   void add_bank_to_group(u32 bank);
   void enable_group_interrupt(u32 group);
   void handle_group_interrupt(u32 group);
+  bool handle_pending_pins(u32 group, u32 banks);
   void start_debounce(Interrupt& interrupt);
   void set_mode(u32 pin, u32 mode);
 

@@ -132,6 +132,18 @@ TEST_F(PinTest, IgnoresFurtherChangesDuringTheSettleTime) {
   EXPECT_EQ(calls, 4);
 }
 
+// Only the image restarts, so the pins keep their settings. Pin 40 is in another bank than pin 5.
+TEST_F(PinTest, InterruptsOfPinsFromAPreviousRunEnd) {
+  ASSERT_EQ(configure(40, KSQ_PIN_RISES), KSQ_ST_OK);
+  PinController restarted{{kWindow, soc::Pins::kRegisterWindowSize}, {.reserved_groups = 0x77}};
+  ASSERT_EQ(restarted.start(), KSQ_ST_OK);
+  const KSQ_pin_interrupt interrupt{.handler = [](void* calls) { ++*static_cast<int*>(calls); },
+                                    .context = &calls};
+  ASSERT_EQ(restarted.configure(5, KSQ_PIN_RISES, &interrupt), KSQ_ST_OK);
+  EXPECT_EQ(pulse(40), 0);
+  EXPECT_EQ(pulse(5), 1);
+}
+
 TEST_F(PinTest, ResetCancelsTheTimersOfSettlingPins) {
   ASSERT_EQ(configure(1, KSQ_PIN_RISES, {.mode = 1}), KSQ_ST_OK);
   EXPECT_EQ(pulse(1), 1);
