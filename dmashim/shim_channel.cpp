@@ -24,12 +24,17 @@ bool ShimChannel::map_registers() const {
   return fabric.rdi_mapped && shim.window.base && KSQ_dev_map_registers(&shim.window) == KSQ_ST_OK;
 }
 
-void ShimChannel::program() {
+void ShimChannel::switch_off() const {
   const Registers window = shim.window;
   write(window, ChannelEnable{0}, registers);
   if (fabric.rdi_mapped)
     for (int i = 0; i < 2; ++i) read<WordRegister<0>>(fabric);  // wait until the write has arrived
   write(window, ChannelEnable{0}, registers);
+}
+
+void ShimChannel::program() {
+  const Registers window = shim.window;
+  switch_off();
   if (has_fifo) {
     FifoAllocation placement;
     placement.start = fifo_start / 4;
@@ -97,7 +102,7 @@ void remove_old_fifos(const Shim& shim) {
   for (const auto& channels : shim_channels)
     for (u32 i = shim.base; i < shim.end; ++i)
       if (const ShimChannel* const channel = channels[i]) {
-        write(shim.window, ChannelEnable{0}, channel->registers);
+        channel->switch_off();
         write(shim.window, FifoAllocation{}, channel->registers);
       }
 }

@@ -21,8 +21,9 @@ struct ShimChannel {
   bool accepts(const FifoConfiguration& configuration) const;
   // Returns the reason for a refusal, or null.
   const char* refusal_reason(const FifoConfiguration& configuration) const;
-  void program();       // starts or restarts the hardware channel with an empty FIFO
-  void arm(u32 bytes);  // sets the level at which the shim interrupts
+  void switch_off() const;  // stops the hardware channel, so that its FIFO can be set up
+  void program();           // starts or restarts the hardware channel with an empty FIFO
+  void arm(u32 bytes);      // sets the level at which the shim interrupts
   // Sets the level that the host has configured. A receiving channel interrupts earlier if the current page has less
   // room, and at the first byte if it has no current page.
   void arm_for_current_page();

@@ -209,6 +209,8 @@ u64 Shim::read_channel(Channel& channel, Direction direction, u64 offset) {
 
 void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 value) {
   transfer_due_data(channel, direction);
+  if (offset <= kFifoAllocation && channel.enabled)
+    throw std::runtime_error("a shim's channel is set up while it runs");
   switch (offset) {
     case kAddressLow: channel.address = channel.address >> 32 << 32 | value; break;
     case kAddressHigh: channel.address = u64{value} << 32 | static_cast<u32>(channel.address); break;
