@@ -101,7 +101,8 @@ void shim_irq_unavailable(void* context) {
 
 template <typename Register>
 void write_transmit_and_receive_register(const Shim& shim, u64 group, u32 word) {
-  for (const u64 direction : kInterruptWordOffset) write(shim.window, Register{word}, group + direction);
+  for (const TransferDirection direction : {kMemoryToDevice, kDeviceToMemory})
+    write(shim.window, Register{word}, group + kInterruptWordOffset[direction]);
 }
 }  // namespace
 
