@@ -2,6 +2,8 @@
 // Commands that need no loaded program.
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "host/neural/machine.h"
 #include "host/text.h"
 
@@ -171,6 +173,19 @@ TEST_F(NeuralCommands, StatisticsReplyIsAsLongAsTheRequest) {
   EXPECT_EQ(buffer.at<u32>(kShortRecord - sizeof(u32)), 0u);  // size 0: the program does not exist
   EXPECT_EQ(std::ranges::count(buffer.bytes.subspan(kShortRecord, kRoom - kShortRecord), std::byte{0xEE}),
             kRoom - kShortRecord);
+
+  // The host changes the byte behind the record all the time, also while the firmware answers.
+  std::byte& next = buffer.bytes[kShortRecord];
+  u8 changes = 0, lost = 0;
+  next = {};
+  const std::function<void()> change = [&] {
+    lost += next != std::byte{changes};
+    next = std::byte{++changes};
+    machine.chip.schedule_after(100, change);
+  };
+  change();
+  host.exchange({buffer.address, kShortRecord, kRoom});
+  EXPECT_EQ(lost, 0);
 }
 
 TEST_F(NeuralCommands, StatisticsRequestsOfWrongLengthAreLogged) {
