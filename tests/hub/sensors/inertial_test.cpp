@@ -168,6 +168,20 @@ TEST(Orientation, IsReportedAtMostOnceForEachSample) {
   for (u64 i = 1; i < reports.size(); ++i) EXPECT_GT(reports[i].time, reports[i - 1].time);
 }
 
+// The start of the chip calculates the lower bits of these registers. The others belong to the factory's calibration.
+TEST(Bmi284tc, KeepsTheUpperBitsOfItsTemperatureCoefficients) {
+  host::HubMachine machine("hubfw", {}, {.inertial = Chip::bmi284tc});
+  const auto upper_bits = [&] {
+    std::vector<int> bits;
+    for (const u64 number : {0x122, 0x156, 0x18A})
+      bits.push_back(Reader(machine.board.bmi284tc.register_contents().subspan(number)).read<u16>() >> 10);
+    return bits;
+  };
+  const std::vector<int> before = upper_bits();
+  machine.session.boot();
+  EXPECT_EQ(upper_bits(), before);
+}
+
 // The self-test is used in production, and only works while no client uses the sensor.
 TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
   constexpr u32 kNobodyListens = 5, kGyroscopeAlone = 1, kAccelerometerByHand = 6;
