@@ -68,7 +68,10 @@ void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
       wait_for_state({__func__, 0, microseconds, true},
                      [](PerformanceControl it) { return !it.is_changing; });
     before = kpqPerformanceState;
-    if (state == 0) set_current_state(0);
+    if (state == 0) {
+      set_current_state(0);
+      finish_register_accesses();  // writes to the GPU must not arrive after its power is off
+    }
     if (before && before < state) kpqPowerEstimatorProgram(kUpdatePerformanceState, state);
     write(power_controller(), PerformanceControl{state | PerformanceControl::kRequestBit});
     kpqSharedTable->scheduler.budgets_changed = 1;
