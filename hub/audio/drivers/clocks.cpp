@@ -21,6 +21,8 @@ IoStatus ClockBlock::change(u32 mask, u32 bits) const {
 }
 
 IoStatus ClockBlock::set_level(u32 level) const {
+  if (level != descriptor_.kind.on)
+    finish_register_accesses();  // writes to the block's devices must not arrive after this change
   if (const IoStatus status = change(descriptor_.kind.on, level); status != IoStatus::ok) return status;
   const u32 reached = descriptor_.kind.reached;
   return reached ? registers().pollForValue(0, reached, shift_into_field(reached, level)) : IoStatus::ok;
