@@ -5,6 +5,7 @@
 #include "kernel/core/context.h"
 #include "kernel/crash.h"
 #include "kernel/power/power.h"
+#include "kernel/threads/semaphore.h"
 #include "sense/platform/devices.h"
 
 _ksq_lock power_hold_lock;
@@ -17,15 +18,22 @@ struct {
 
 bool power_holds[kPowerHoldClientCount];
 ClientActivityLevels levels[kActivityLevelClientCount];
+
+// Switches the host's memory on, and sleeps until it is ready, since that takes longer than switching threads.
+KSQ_status wake_dram() {
+  static _ksq_semaphore ready;
+  static PowerDomain::Completion completion{[](void*) { ignore(KSQ_semaphore_signal(&ready)); }};
+  power_domains[kDramDomain].enable_and_call(&completion);
+  return KSQ_semaphore_wait(&ready);
+}
 }  // namespace
 
 void dram_wake_vote(u32 client, u32 on) {
   if (wakes.votes[client] == on) return;
   const LockGuard guard(power_hold_lock);
-  PowerDomain& domain = power_domains[kDramDomain];
-  if (on && wakes.count++ == 0 && domain.control(KSQ_DOMAIN_ENABLE_AND_WAIT, 0, nullptr) != KSQ_ST_OK)
-    KSQ_abort("DRAM wakeup failed");
-  if (!on && --wakes.count == 0 && domain.control(KSQ_DOMAIN_RELEASE, 0, nullptr) != KSQ_ST_OK)
+  if (on && wakes.count++ == 0 && wake_dram() != KSQ_ST_OK) KSQ_abort("DRAM wakeup failed");
+  if (!on && --wakes.count == 0 &&
+      power_domains[kDramDomain].control(KSQ_DOMAIN_RELEASE, 0, nullptr) != KSQ_ST_OK)
     KSQ_abort("DRAM sleep failed");
   wakes.votes[client] = on;
 }

@@ -5,6 +5,7 @@
 
 #include "host/sense/machine.h"
 #include "sense/accelerometer/reports.h"
+#include "soc/core/simulation_counters.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -15,8 +16,9 @@ struct HostControlTest : testing::Test {
     machine.session.run_until([&] { return host.devices.contains(kOptical); });
   }
   void set_wake_mode(u8 mode) { EXPECT_EQ(host.set(kComm, 0xC1, {mode}).status, IoStatus::ok); }
+  static constexpr u32 kAnswers = 20;
   void talk() {
-    for (int i = 0; i < 20; ++i) ASSERT_EQ(host.get(kComm, 0xD6).data.size(), 12u);
+    for (u32 i = 0; i < kAnswers; ++i) ASSERT_EQ(host.get(kComm, 0xD6).data.size(), 12u);
   }
 
   host::SensingMachine machine{"sensefw_wx74"};
@@ -37,6 +39,14 @@ TEST_F(HostControlTest, RequestsDmaPowerOnlyWhileCopying) {
   ASSERT_EQ(status.size(), 38u);
   EXPECT_EQ(status[0], 1);
   EXPECT_GT(status[18] + status[19], 0) << "the slowest answer took some time";
+}
+
+// The host's memory needs some time to wake.
+TEST_F(HostControlTest, SleepsUntilTheHostsMemoryIsAwake) {
+  host.receive_through_ring(4096);
+  const soc::SimulationCounters before = soc::simulation_counters();
+  talk();
+  EXPECT_LT((soc::simulation_counters() - before).instructions / kAnswers, 40'000u);
 }
 
 // Each check whether the host has read its ring needs power from the always-on processor.

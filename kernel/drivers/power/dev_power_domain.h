@@ -47,7 +47,7 @@ struct PowerDomain : KSQ_dev_handle, PowerDomainSettings {
   // count.
   void enable(bool forced = false);
   void release(bool forced = false);
-  void enable_and_wait(bool forced = false);
+  void enable_and_wait(bool forced = false);  // waits actively, for code that must not sleep
   // `completion->function` may be called in interrupt context.
   void enable_and_call(Completion* completion, bool forced = false);
 
