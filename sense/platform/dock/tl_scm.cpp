@@ -113,10 +113,10 @@ bool wait_for_space_in_host_ring(u64 pause) {
 // Sends all data for which there is room. A packet stays in the ring until the host's ring contains all of it, since it
 // must be repeated if the destination changes.
 bool send_packets(PacketRing& ring) {
-  const bool had_data = ring.used();
+  bool had_data = false;
   u32 begun = 0;  // number of bytes of the ring's first packet that the host's ring already contains
   u64 pause = kMinHostRingCheckPause;
-  while (ring.used()) {
+  for (; ring.used(); had_data = true) {
     auto part = ring.next(begun);
     if (tl_scm_host_ring_is_used() && tl_scm_host_ring_is_replaced()) {
       // The host expects the answer to its request in the new ring already. This answer may be among the next bytes.
