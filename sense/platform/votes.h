@@ -5,22 +5,23 @@
 #include "sense/platform/host_control.h"
 
 // A client that transfers data from or to the host's memory needs two votes until the transfer has finished:
-// dram_wake_vote() keeps the memory awake, and dram_vote() keeps it accessible to this processor. DramHold casts both.
+// dram_wake_vote() keeps the memory awake, and dram_vote() keeps it accessible to this processor. vote_for_dram() casts
+// both. Repeated votes have no effect.
 enum DramClient : u32 { kDramDock = 2, kDramTransfers = 3, kDramClientCount };
 void dram_wake_vote(u32 client, u32 on);
+inline void vote_for_dram(DramClient client, bool on) {
+  dram_vote(client, on);
+  dram_wake_vote(client, on);
+}
 bool is_dram_awake();
 
 class DramHold {
  public:
-  explicit DramHold(DramClient client) : client_(client) { vote(1); }
-  ~DramHold() { vote(0); }
+  explicit DramHold(DramClient client) : client_(client) { vote_for_dram(client_, true); }
+  ~DramHold() { vote_for_dram(client_, false); }
   DramHold(const DramHold&) = delete;
 
  private:
-  void vote(u32 on) {
-    dram_vote(client_, on);
-    dram_wake_vote(client_, on);
-  }
   const DramClient client_;
 };
 

@@ -31,7 +31,9 @@ TEST_F(HostControlTest, RequestsDmaPowerOnlyWhileCopying) {
   EXPECT_TRUE(always_on.power_requests.empty()) << "there is no ring yet";
   host.receive_through_ring(4096);
   talk();
-  EXPECT_GE(always_on.power_requests.size(), 20u);
+  constexpr u32 kRequestsPerAnswer = 2;
+  EXPECT_EQ(always_on.power_requests.size(), kRequestsPerAnswer * (1 + kAnswers))
+      << "the first answer is the ring's";
   for (std::size_t i = 0; i < always_on.power_requests.size(); ++i)
     ASSERT_EQ(always_on.power_requests[i], i % 2 == 0) << i;
   EXPECT_FALSE(always_on.powers_dma);

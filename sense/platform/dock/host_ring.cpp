@@ -40,10 +40,12 @@ void copy_to_host(const void* from, u32 offset, u32 length) {
 void fetch_read_index() {
   gp_dma_add_desc(dma, place.base + sizeof(u32), KSQ_vm_virt_to_phys(&indices.read), sizeof(u32));
 }
+// Keeps the host's memory accessible until release_host_memory(), since several copies often follow each other.
 void run() {
-  const DramHold hold(kDramDock);
+  vote_for_dram(kDramDock, true);
   if (gp_dma_program(dma) == 0) ignore(KSQ_semaphore_wait(&done));
 }
+void release_host_memory() { vote_for_dram(kDramDock, false); }
 void exchange_indices() {
   copy_to_host(&indices.write, 0, sizeof indices.write);
   fetch_read_index();
@@ -101,7 +103,10 @@ bool tl_scm_remote_wait_space(u32 bytes) {
 
 // Returns after the data was copied, so that the caller can then remove it from its own ring.
 u32 tl_scm_host_ring_write(std::span<const u8> bytes) {
-  if (!tl_scm_remote_wait_space(kDockAlignment)) return 0;
+  if (!tl_scm_remote_wait_space(kDockAlignment)) {
+    release_host_memory();
+    return 0;
+  }
   const u32 length = std::min(static_cast<u32>(bytes.size()), tl_scm_remote_free() & ~(kDockAlignment - 1));
   const u32 at = end(), first = std::min(length, data_capacity() - at);
   copy_to_host(bytes.data(), kIndicesSize + at, first);
@@ -115,5 +120,6 @@ void tl_scm_host_ring_publish_bytes(u32 incomplete) { publish(hidden - std::min(
 
 bool tl_scm_host_ring_publish_index() {
   exchange_indices();
+  release_host_memory();
   return tl_scm_remote_used() >= place.threshold;
 }
