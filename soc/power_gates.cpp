@@ -4,16 +4,18 @@ namespace soc {
 
 void PowerGates::write(u64 offset, int width, u64 value) {
   constexpr Time kRampTime = 20 * kMicrosecond;
+  const u64 before = get(0);
   RegisterStorage::write(offset, width, value);
-  const auto switched_on = [this] {
-    u64 on = 0;
-    for (const Domain& domain : domains_)
-      if (get(0) & domain.gate) on |= domain.powered;
-    return on;
-  };
-  const u64 on = switched_on();
-  powered.set(0, powered.get(0) & on);
-  chip_.schedule_after(kRampTime, [=, this] { powered.set(0, powered.get(0) | (on & switched_on())); });
+  const u64 changed = before ^ get(0);
+  for (Ramp& domain : domains_) {
+    if (!(changed & domain.gate)) continue;
+    if (get(0) & domain.gate) {
+      domain.end.set(kRampTime);
+    } else {
+      domain.end.cancel();
+      powered.set(0, powered.get(0) & ~u64{domain.powered});
+    }
+  }
 }
 
 }  // namespace soc
