@@ -107,7 +107,7 @@ bool HuffmanDecoder::decompress(std::span<const u8> stream, PanelResponseCurves&
   std::array<int, kSymbolCount> lengths;
   for (int& length : lengths) length = static_cast<int>(reader.take(3)) + 1;
   Table table{};
-  if (!build_table(lengths, table)) return false;
+  if (!reader.failed() && !build_table(lengths, table)) return false;
 
   for (u32 row = kPlainRows; row < kPanelCurveEntryCount && !reader.failed(); ++row)
     for (auto& curve : curves) {

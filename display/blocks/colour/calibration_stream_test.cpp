@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "host/display/panel_calibration.h"
+#include "kernel/native/syslog.h"
 
 namespace {
 using GXV::HuffmanDecoder;
@@ -21,8 +22,11 @@ TEST(PanelCalibration, ReadsThePackedCurves) {
     PanelResponseCurves curves{};
     ASSERT_TRUE(HuffmanDecoder::decompress(stream, curves));
     EXPECT_EQ(curves, measured());
-    for (const std::size_t length : {std::size_t{0}, std::size_t{11}, stream.size() / 2})
+    for (const std::size_t length : {std::size_t{0}, std::size_t{11}, std::size_t{12}, stream.size() / 2}) {
+      native_syslog.clear();
       EXPECT_FALSE(HuffmanDecoder::decompress(std::span(stream).first(length), curves)) << length;
+      EXPECT_EQ(native_syslog, std::vector<std::string>{"decompress: Decode read beyond input\n"}) << length;
+    }
   }
 }
 
