@@ -35,10 +35,11 @@ bool UPBlock_PRC_v2::did_boot() {
   mode_word_ = stream.read<ModeRegister>().word;
   size_ = stream.read<FrameSize>().word;
   stream.read(PolarityPattern::offset, polarity_pattern_);
-  pair_.word = stream.read<Pair>().word;
-  selectors_.word = stream.read<Selectors>().word;
-  register_7c118_.word = stream.read<Register7C118>().word;
-  register_7c11c_.word = stream.read<Register7C11C>().word;
+  // The unused bits of these registers must be written as 0.
+  pair_.word = stream.read<Pair>().word & 0xFF;
+  selectors_.word = stream.read<Selectors>().word & 0x3F;
+  register_7c118_.word = stream.read<Register7C118>().word & 0xFF;
+  register_7c11c_.word = stream.read<Register7C11C>().word & 0xFFFF;
   return true;
 }
 

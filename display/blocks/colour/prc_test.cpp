@@ -155,6 +155,18 @@ TEST_F(PanelEncoder, AllowsPartialUpdatesAfterApplyingNewSettings) {
   EXPECT_EQ(at(0x7C118), 5u);
 }
 
+TEST(PanelEncoderStart, ClearsUnusedBitsInTheBootLoadersSettings) {
+  constexpr struct {
+    u32 offset, used;
+  } kRegisters[] = {{kPair, 0xFF}, {kSelectors, 0x3F}, {0x7C118, 0xFF}, {kLimits, 0xFFFF}};
+  NativePipe pipe;
+  for (const auto& each : kRegisters) pipe.registers.set(each.offset, ~0u);
+  GXV::UPBlock_PRC_v2 block{pipe};
+  EXPECT_TRUE(block.did_boot() && block.did_power_on());
+  EXPECT_EQ(block.program_frame({}, false), GXV_OK);
+  for (const auto& [offset, used] : kRegisters) EXPECT_EQ(pipe.registers.get(offset), used) << offset;
+}
+
 TEST_F(PanelEncoder, RestoresEverythingAfterPowerOff) {
   pipe.registers.set(kTableY, 6);  // written by the boot loader
   block.did_stop();
