@@ -196,6 +196,15 @@ TEST_F(PixelCompensation, KeepsTheHostsSettingsWithoutPower) {
   EXPECT_EQ(block.set_config(*record), GXV_INVALID);
 }
 
+TEST_F(PixelCompensation, RaisesTheLowestGainToOne) {
+  constexpr u32 kLowestGain = 0xB0028, kOtherBits = 5u << 16;
+  hardware.set(kLowestGain, kOtherBits);
+  start();
+  EXPECT_EQ(block.set_config({.version = 1, .lowest_gain = 0x800}), GXV_OK);
+  EXPECT_EQ(show(), GXV_OK);
+  EXPECT_EQ(at(kLowestGain), kOtherBits | 0x1000);
+}
+
 TEST_F(PixelCompensation, UsesTablesOnlyAfterTheHostHasProvidedThem) {
   constexpr u32 kStrength = 1 << 2, kFilter = 1 << 4, kTables = kStrength | kFilter;
   start();

@@ -84,7 +84,7 @@ void CompensationRegisters::apply_record(const PCCConfigRecord& record) {
     word = (word & ~bits.mask()) | (u32{field} << bits.first & bits.mask());
   });
   u32& lowest = (*this)[kLowestGainRegister];
-  lowest = std::max<u32>(lowest, PCCConfigRecord::kUnityGain);
+  lowest = (lowest & 0xFFFF'0000) | std::max<u32>(record.lowest_gain, PCCConfigRecord::kUnityGain);
 }
 
 void CompensationRegisters::fill_record(PCCConfigRecord& record) {
