@@ -35,6 +35,8 @@ struct PipeBlocks : testing::Test {
 
 TEST_F(PipeBlocks, AreProgrammedOneAfterAnother) {
   boot();
+  // After these frames, most blocks have no more changes to write.
+  for (u32 colour = 2; colour < 5; ++colour) show(colour);
   host::Kdebug& trace = machine.session.kdebug;
   trace.start();
   machine.session.run_for(soc::kMillisecond);
@@ -58,6 +60,7 @@ TEST_F(PipeBlocks, AreProgrammedOneAfterAnother) {
     }
   }
   EXPECT_GE(blocks.size(), 15u);
+  EXPECT_TRUE(blocks.contains(static_cast<u64>(GXV::TracedBlock::pixel_compensation)));
 }
 
 // A host that compares pictures requests a checksum of each block's output.

@@ -11,6 +11,7 @@ using namespace compensation_registers;
 
 GXVStatus UPBlock_PCC_v1::program_swap(const SwapRequest& request, const SurfaceKinds& shown,
                                        bool is_passthrough) {
+  const BlockTrace traced(TracedBlock::pixel_compensation, request);
   if (!is_active()) return GXV_OK;
   const bool on = want_enabled();
   if (on) select_backlight_modulation(shown, is_passthrough);
@@ -18,7 +19,6 @@ GXVStatus UPBlock_PCC_v1::program_swap(const SwapRequest& request, const Surface
   if (!has_changes && !luma_ && !needs_full_program && is_enabled() == on && is_powered() == on)
     return GXV_OK;
 
-  const BlockTrace traced(TracedBlock::pixel_compensation, request);
   changes_.is_unused = 0;
   const bool restores = changes_.registers;
   if (restores) restore_registers();
