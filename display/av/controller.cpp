@@ -117,7 +117,7 @@ void PYXAVController::read_audio_limits(const ZLKService* provider) {
 bool PYXAVController::openAuxiliaryProviders() {
   audio_ = createAudioLinkDelegate();
   if (!audio_) {
-    AV_LOG(kAvInfo, "start", "No audio link delegate configured.");
+    AV_LOG(kAvInfo, "openAuxiliaryProviders", "No audio link delegate configured.");
     return true;
   }
   const IoStatus status = audio_->initialize();
@@ -153,20 +153,20 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
     ++adding_;
     const auto add = [&] {
       if (hasDevice(*device)) {
-        AV_LOG(kAvError, "addDevice", "already added");
+        AV_LOG(kAvError, "addDeviceGated", "already added");
         return false;
       }
       if (!device->init(nullptr) || !device->attach(*this)) {
-        AV_LOG(kAvError, "addDevice", "failed attaching");
+        AV_LOG(kAvError, "addDeviceGated", "failed attaching");
         return false;
       }
       char name[24];
       std::snprintf(name, sizeof name, "%08x", static_cast<u32>(reinterpret_cast<u64>(device.get())));
       device->setName(name);
-      AV_DETAIL(kAvLifecycle, "addDevice", "starting device");
+      AV_DETAIL(kAvLifecycle, "addDeviceGated", "starting device");
       if (!device->start(this)) {
         device->detach(*this);
-        AV_LOG(kAvError, "addDevice", "not started");
+        AV_LOG(kAvError, "addDeviceGated", "not started");
         notifyDeviceStartFailed(*device);
         return false;
       }
@@ -176,9 +176,9 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
     };
     const bool is_started = add();
     if (--adding_ == 0) ZLKWorkloop::wakeup(&adding_);
-    if (is_started) AV_LOG(kAvError, "addDevice", "bool ret=%d", is_started);
     AV_DETAIL(kAvLifecycle, "addDeviceGated", "power=%d device=%p attached=%d started=%d", 0,
               static_cast<void*>(device.get()), device->getProvider().get() == this, is_started);
+    if (is_started) AV_LOG(kAvError, "addDevice", "bool ret=%d", is_started);
     return is_started;
   });
 }

@@ -232,6 +232,7 @@ TEST_F(VerboseLog, ShowsTheParsingOfTheTelevisionsEdid) {
   EXPECT_TRUE(session.syslog.has_line("command=StartLink source=Upstream ret=0x00000000"));
   for (int i = 0; i < 2; ++i) controller().command(kRestart, 16);
   EXPECT_TRUE(session.syslog.has_line("restartInterfacesGated ret=0xe00002d5")) << "busy with the first one";
+  EXPECT_TRUE(session.syslog.has_line("addInterfaceGated result=0"));
 }
 
 struct TestPattern : Television {

@@ -47,7 +47,7 @@ IoStatus PYXAVService::addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictio
   return getWorkloop()->runAction([&] {
     Ref<PYXAVInterface>& place = interfaces_[interface->kind()];
     if (const auto older = std::exchange(place, nullptr)) {
-      AV_DETAIL(kAvLifecycle, "addInterface", "Terminating older %s interface",
+      AV_DETAIL(kAvLifecycle, "addInterfaceGated", "Terminating older %s interface",
                 PYXAV::element_kind_name(interface->kind()));
       older->end();
       event_log_->logRemoveChild(*older, IoStatus::ok);
@@ -55,7 +55,7 @@ IoStatus PYXAVService::addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictio
     const bool is_started = static_cast<bool>(attachAndStart(*this, interface, std::move(properties)));
     if (is_started) place = interface;
     const IoStatus status = is_started ? IoStatus::ok : IoStatus::error;
-    AV_DETAIL(kAvLifecycle, "addInterface", "result=%d", is_started);
+    AV_DETAIL(kAvLifecycle, "addInterfaceGated", "result=%d", static_cast<int>(status));
     event_log_->logAddChild(*interface, status);
     return status;
   });

@@ -82,12 +82,12 @@ IoStatus PYXAVService::handle_message(u32 type) {
   if (type == kAvSleepDisplay) {
     status = sleepDisplay();
     if (status != IoStatus::ok)
-      AV_LOG(kAvError, "message", "sleepDisplay error, ret=0x%08x", static_cast<u32>(status));
+      AV_LOG(kAvError, "messageGated", "sleepDisplay error, ret=0x%08x", static_cast<u32>(status));
   }
   if (type == kAvWakeDisplay) {
     status = wakeDisplay();
     if (status != IoStatus::ok)
-      AV_LOG(kAvError, "message", "wakeDisplay error, ret=0x%08x", static_cast<u32>(status));
+      AV_LOG(kAvError, "messageGated", "wakeDisplay error, ret=0x%08x", static_cast<u32>(status));
   }
   return status;
 }
@@ -199,14 +199,14 @@ void PYXAVService::transmitterIsBusy() {
   AV_LOG(kAvInfo, "transmitterIsBusy", "Stopping idle power off timer");
   power_off_->cancel();
 }
-void PYXAVService::schedule_power_off(u32 milliseconds) {
-  AV_LOG(kAvInfo, "transmitterIsIdle", "Starting idle power off timer (%d ms delay)", milliseconds);
+void PYXAVService::schedule_power_off(const char* caller, u32 milliseconds) {
+  AV_LOG(kAvInfo, caller, "Starting idle power off timer (%d ms delay)", milliseconds);
   power_off_->signalAfter(u64{milliseconds} * 1000);
 }
 void PYXAVService::transmitterIsIdle(bool immediately) {
   constexpr u32 kDefault = 10'000;
   if (!immediately) {
-    schedule_power_off(kDefault);
+    schedule_power_off("transmitterIsIdle", kDefault);
     return;
   }
   AV_LOG(kAvInfo, "transmitterIsIdle", "Power off immediately");
@@ -214,7 +214,7 @@ void PYXAVService::transmitterIsIdle(bool immediately) {
 }
 void PYXAVService::transmitterIsIdleDueToUnplug() {
   constexpr u32 kShort = 300;
-  schedule_power_off(kShort);
+  schedule_power_off("transmitterIsIdleDueToUnplug", kShort);
 }
 void PYXAVService::updateIdlePowerOff(bool immediately) {
   if (isTransmitterIdle()) transmitterIsIdle(immediately);

@@ -171,7 +171,7 @@ class PYXAVService : public SharedLinkService,
   void transmitterIsBusy();
   void transmitterIsIdle(bool immediately);
   void transmitterIsIdleDueToUnplug();
-  void schedule_power_off(u32 milliseconds);
+  void schedule_power_off(const char* caller, u32 milliseconds);
   void powerOffOccurred();
 
   Ref<PYXAVDevice> device_;
