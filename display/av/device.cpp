@@ -49,8 +49,8 @@ bool PYXAVDevice::start(ZLKService* provider) {
     is_started = PYXAVEPClient::createStaticClient(*this, make<PYXAVDeviceEPClient>(), "pyxav-device-zorc",
                                                    "pyxav-device-ep", getUnit());
   }
-  AV_DETAIL(kAvLifecycle, "start", "result=%d", is_started);
   if (is_started) registerService();
+  AV_DETAIL(kAvLifecycle, "start", "result=%d", is_started);
   return is_started;
 }
 

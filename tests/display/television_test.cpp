@@ -233,6 +233,13 @@ TEST_F(VerboseLog, ShowsTheParsingOfTheTelevisionsEdid) {
   for (int i = 0; i < 2; ++i) controller().command(kRestart, 16);
   EXPECT_TRUE(session.syslog.has_line("restartInterfacesGated ret=0xe00002d5")) << "busy with the first one";
   EXPECT_TRUE(session.syslog.has_line("addInterfaceGated result=0"));
+  const auto find = [&](std::string_view text) {
+    return std::ranges::find_if(session.syslog.lines, [=](const host::LogLine& line) {
+      return line.text.find(text) != std::string::npos;
+    });
+  };
+  EXPECT_LT(find("PYXAVService::start result=1"), find("PYXAVDevice::start result=1"))
+      << "the television's service starts when its transmitter registers";
 }
 
 struct TestPattern : Television {

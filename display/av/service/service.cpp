@@ -40,9 +40,9 @@ bool PYXAVService::start(ZLKService* provider) {
     is_started = PYXAVEPClient::createStaticClient(*this, make<PYXAVServiceEPClient>(), "pyxav-service-zorc",
                                                    "pyxav-service-ep", getUnit());
   }
-  AV_DETAIL(kAvLifecycle, "start", "result=%d", is_started);
   if (is_started) {
     registerService();
+    AV_DETAIL(kAvLifecycle, "start", "result=%d", is_started);
     return true;
   }
   AV_LOG(kAvError, "start", "ret=0x%08x", static_cast<u32>(IoStatus::error));
