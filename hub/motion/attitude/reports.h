@@ -3,6 +3,9 @@
 // even while the host sleeps. A host that needs no device motion during its sleep should set it to 0 before. After
 // that, "devmotion" still keeps the gyroscope on for ten seconds.
 //
+// Both services send nothing until the host has started their link with kLinkStart. Other sensors already send reports
+// when the link is open.
+//
 // While the host is awake, the core processes each sample as soon as it is measured, because a report combines the
 // newest samples of all sensors. At any interval, "devmotion" therefore wakes the core 300 times a second, and
 // "devmotion6" 200 times.
