@@ -28,7 +28,8 @@ struct ControllerKeyHeader {
 static_assert(sizeof(ControllerKeyHeader) == 8);
 
 // The header of an answer. It is followed by the data that was read: up to four bytes directly, longer data after a
-// gap. The answer to a write has no data.
+// gap. The answer to a write has no data. The controller has to return the number of the request's packet in
+// HubPacketHeader::sequence. Otherwise, the image ignores the answer, and the request times out.
 struct ControllerAnswer {
   static constexpr u32 kMaxInlineSize = 4, kPaddingSize = 4;
 
