@@ -126,6 +126,8 @@ static_assert(sizeof(GpuPageTableLevel) == 32);
 
 struct [[gnu::packed]] GpuInitData {
   u64 unused[2];
+  // The host has to map these records completely, also the gaps at their ends: 0x8000 bytes for the table, and 0xC000
+  // bytes for the state area. Otherwise, the firmware stops.
   GpuPointer<GpuSharedTable> shared_table;
   GpuPointer<GpuStateArea> state_area;
   GpuPointer<GpuMemoryMapRequests> map_requests;
