@@ -72,7 +72,8 @@ constexpr u32 kSwapIntentCount = 23;
 // count the refreshes. They do not change when frames are displayed.
 enum RefreshMode : u32 { kKeepRefreshMode = 0, kFullRefreshMode = 1, kReducedRefreshMode = 2 };
 
-// The events that wait_for_swap and kBootWaitForSwap can wait for.
+// The events that wait_for_swap and kBootWaitForSwap can wait for. Until the first frame, swap 0 counts as displayed, so
+// kUntilReplaced waits for that frame.
 enum SwapWaitCondition : u32 {
   kUntilReplaced = 0,  // the swap has ended, and is no longer displayed
   kUntilEnded = 1,     // the swap has ended
