@@ -19,12 +19,7 @@ void restart_management_route() {
   check(_ksq_mbi_endpoint_start(ManagementEndpointState::kEndpoint));
 }
 
-void drain_inbox() {
-  ignore(_ksq_dev_control(_ksq_mbi_route_inbox(ManagementEndpointState::kRoute), KSQ_MAILBOX_DRAIN));
-}
-
 void send_hello(ManagementEndpointState& record) {
-  drain_inbox();
   record.state = kHelloSent;
   ManagementWord hello;
   hello.type = kHello;
@@ -78,8 +73,9 @@ KSQ_status acknowledge(ManagementMessageType type, u32 state, u32 timeout) {
 }  // namespace
 
 KSQ_status _ksq_mgmt_start(KSQ_workloop* workloop) {
-  // Discards messages that the host has sent to a previous image.
-  drain_inbox();
+  // Discards messages that the host has sent to a previous image. This only happens at the first start: while the image
+  // wakes from sleep, the host may already send messages to it.
+  ignore(_ksq_dev_control(_ksq_mbi_route_inbox(ManagementEndpointState::kRoute), KSQ_MAILBOX_DRAIN));
   _ksq_event_source_init(&management.source, _ksq_mgmt_serve, &management);
   KSQ_status status = _ksq_workloop_add_event_source(workloop, &management.source);
   if (status == KSQ_ST_OK)

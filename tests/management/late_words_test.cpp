@@ -48,18 +48,25 @@ TEST(MessageToAStoppedEndpoint, DoesNotReachARestartedImage) {
 }
 
 // Unlike a restarted image, an image that wakes from sleep receives the messages that the host has sent in the
-// meantime.
+// meantime, or sends while the image wakes.
 TEST(MessageToAStoppedEndpoint, ReachesAnImageThatWakesFromSleep) {
+  constexpr soc::Time kWakeUpTime = 5 * soc::kMicrosecond, kStep = 15;
   soc::Chip chip;
   host::Session session("minimal", chip);
   session.boot();
   host::ManagementProtocol& management = session.management;
   management.switches_on = false;
-  management.request_power(KSQ_POWER_SLEEP);
-  ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
-  management.set_host_power_state(KSQ_POWER_SLEEP);
-  chip.start(chip::kRamAddress);
-  EXPECT_TRUE(session.run_until([&] { return management.host_power_state() == KSQ_POWER_SLEEP; }));
-  EXPECT_EQ(management.power(), KSQ_POWER_ON);
+  u32 state = KSQ_POWER_ON;
+  for (soc::Time delay = 0; delay < kWakeUpTime; delay += kStep) {
+    SCOPED_TRACE(delay);
+    management.request_power(KSQ_POWER_SLEEP);
+    ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
+    chip.start(chip::kRamAddress);
+    session.run_for(delay);
+    state = state == KSQ_POWER_ON ? KSQ_POWER_SLEEP : KSQ_POWER_ON;
+    management.set_host_power_state(state);
+    ASSERT_TRUE(session.run_until([&] { return management.host_power_state() == state; }));
+    EXPECT_EQ(management.power(), KSQ_POWER_ON);
+  }
 }
 }  // namespace
