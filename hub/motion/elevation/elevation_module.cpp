@@ -127,13 +127,14 @@ void ElevationModule::on_steps(const StepRecord& steps) {
 }
 
 void ElevationModule::report_alarms() {
-  const auto [begun, ended] = estimator_.floors.consume_climbs();
-  const auto report = [this](u32 trigger, u32 times) {
-    for (; times; --times)
-      service_->publish(MotionAlarmReport{.is_host_awake = service_->is_host_awake(), .trigger = trigger});
-  };
-  if (reports_climb_starts_) report(SetAlarm::kClimbStarted, begun);
-  if (reports_climb_ends_) report(SetAlarm::kClimbEnded, ended);
+  const QVRFloorCounter::ClimbEvents events = estimator_.floors.consume_climb_events();
+  for (u32 i = 0; i < events.count(); ++i) {
+    const bool begins = events.at(i) == QVRFloorCounter::kClimbBegun;
+    if (begins ? reports_climb_starts_ : reports_climb_ends_)
+      service_->publish(
+          MotionAlarmReport{.is_host_awake = service_->is_host_awake(),
+                            .trigger = begins ? SetAlarm::kClimbStarted : SetAlarm::kClimbEnded});
+  }
 }
 
 void ElevationModule::report_climbs() {

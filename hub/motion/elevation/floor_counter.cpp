@@ -87,7 +87,7 @@ void QVRFloorCounter::start(u32 steps, float elevation, s8 direction) {
   stalled_windows_ = 0;
   climb_windows_ = 2;
   was_quick_ = rates.max_rate() > kFastClimbRate;
-  ++climbs_.begun;
+  climb_events_.push(kClimbBegun);
 }
 
 // Returns the climbed metres, or 0 if the climb does not count. Stairs need a minimum number of steps for each metre
@@ -116,7 +116,7 @@ void QVRFloorCounter::commit(u32 steps, float elevation) {
   if (gain > 0) add(totals, gain);
   totals.best = 0;
   climb_windows_ = 0;
-  if (std::fabs(elevation - start_elevation_) > kReportedChange) ++climbs_.ended;
+  if (std::fabs(elevation - start_elevation_) > kReportedChange) climb_events_.push(kClimbEnded);
 }
 
 void QVRFloorCounter::add(DirectionTotals& totals, float gain) {

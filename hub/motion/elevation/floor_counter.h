@@ -25,12 +25,11 @@ class QVRFloorCounter {
 
   // Must be called every 2.56 seconds, after the elevation track has received the step record of `time`.
   void update(u64 time);
-  // How many climbs have begun, and how many have ended, since the last call of consume_climbs(). Both cause motion
+  // The climbs that have begun or ended since the last call of consume_climb_events(), in this order. Both cause motion
   // alarms.
-  struct Climbs {
-    u32 begun = 0, ended = 0;
-  };
-  Climbs consume_climbs() { return std::exchange(climbs_, {}); }
+  enum ClimbEvent : u8 { kClimbBegun, kClimbEnded };
+  using ClimbEvents = QVRRingBuffer<ClimbEvent, 10>;  // at most two for each time in `times_`
+  ClimbEvents consume_climb_events() { return std::exchange(climb_events_, {}); }
   void restart();  // counts the current climb up to now, and starts a new one
 
   void set_workout(u8 kind, u32 details);
@@ -71,7 +70,7 @@ class QVRFloorCounter {
   u32 start_steps_ = 0;
   float start_elevation_ = 0;
   s32 climb_windows_ = 0, stalled_windows_ = 0, level_windows_ = 0;
-  Climbs climbs_;
+  ClimbEvents climb_events_;
 
   bool is_non_walking_workout_ = false, has_unreliable_steps_ = false;
   u8 doubtful_windows_ = 0;

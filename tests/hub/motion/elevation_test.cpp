@@ -32,6 +32,26 @@ TEST(Elevation, ReportsClimbedFloors) {
   EXPECT_NEAR(reported.ascended / 100.0, height() - start, 0.5);
 }
 
+// The last alarm tells the host whether the wearer is on stairs now.
+TEST(Elevation, ReportsTheEndOfAClimbBeforeTheDescentBegins) {
+  host::HubMachine machine;
+  machine.session.boot();
+  machine.driver.start();
+  host::HubService& motion = machine.driver.service("qvra");
+  for (const u32 trigger : {SetAlarm::kClimbStarted, SetAlarm::kClimbEnded})
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(SetAlarm{.trigger = trigger})).status,
+              IoStatus::ok);
+  machine.board.start_movements({{Wrist::lowered, 1},
+                                 {Wrist::walking, 10},
+                                 {Wrist::climbing_stairs, 20},
+                                 {Wrist::descending_stairs, 20}});
+  machine.session.run_for(50 * kSecond);
+  std::vector<u32> triggers;
+  for (const auto& alarm : host::reports_of<MotionAlarmReport>(motion)) triggers.push_back(alarm.trigger);
+  EXPECT_EQ(triggers,
+            (std::vector<u32>{SetAlarm::kClimbStarted, SetAlarm::kClimbEnded, SetAlarm::kClimbStarted}));
+}
+
 // The host sleeps during a climb, wakes for a reason other than the climb, and receives the report. When the host
 // sleeps again, this climb must not wake it. The first scheduled wake-up would only come after three minutes.
 TEST(Elevation, AlreadyReportedClimbDoesNotWakeTheHostAgain) {
