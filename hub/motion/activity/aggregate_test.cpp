@@ -126,6 +126,24 @@ TEST(Workouts, InAWheelchairCountPushStrokesOnBothArmsAndWithTheCrownOnEitherSid
     }
 }
 
+// The step counter must not begin with samples from before the wheelchair was used.
+TEST(Workouts, StepsCountImmediatelyAfterAWheelchairWasUsed) {
+  Life life({{Wrist::lowered, 1},
+             {Wrist::walking, 10},
+             {Wrist::still, 10},
+             {Wrist::exercising, 10},
+             {Wrist::running, 20}},
+            3);
+  life.simulate(22);
+  life.activity.set_alternate_profile(1);
+  life.simulate(11.6);
+  life.activity.set_alternate_profile(0);
+  const s32 strokes = life.activity.stepCount();
+  const u32 before = life.wearer.wrist.step_count(33.6);
+  life.simulate(11.4);
+  EXPECT_NEAR(life.activity.stepCount() - strokes, life.wearer.wrist.step_count(45) - before, 3);
+}
+
 TEST(Workouts, AreDetectedWithoutTheHost) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 60}});
   life.simulate(60);

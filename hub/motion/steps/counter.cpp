@@ -29,6 +29,7 @@ u32 StepCounter::processSamples(u64 sample_period) {
 
 bool StepCounter::filter(float sample, float& out) {
   if (!profile_.alternateProfile()) return filter_.filter(sample, out);
+  filter_.add(sample);  // it must contain the latest samples when the profile changes
   out = strokes_.filter(sample);
   return true;
 }
@@ -61,9 +62,8 @@ void StepCounter::switch_axis() {
   reset_filter();
   filter_.clear_samples();
   const auto& window = front_end_.axes50().axes[cadence_.axis()];
-  float unused;
   for (s32 i = std::max(next_ - static_cast<s32>(StepLowPass::kTaps), 0); i < next_; ++i)
-    filter_.filter(window.at(i), unused);
+    filter_.add(window.at(i));
 }
 
 void StepCounter::add(float value) {

@@ -12,7 +12,7 @@ void CadenceFilter::select_filter(float frequency) {
 }
 
 bool CadenceFilter::filter(float sample, float& out) {
-  samples_.push(sample);
+  add(sample);
   if (!samples_.is_full()) return false;
   constexpr u32 kTaps = StepLowPass::kTaps;
   float samples[kTaps];

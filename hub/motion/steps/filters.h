@@ -13,6 +13,7 @@ class CadenceFilter {
   void restart() { cadences_.clear(); }
   void clear_samples() { samples_.reset(); }
 
+  void add(float sample) { samples_.push(sample); }
   bool filter(float sample, float& out);  // returns false if there are not enough samples yet
   float mean() const { return samples_.mean(); }
 
