@@ -436,6 +436,7 @@ TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
   const u32 before = reg(0x90140);
   EXPECT_EQ(damaged(words.size() - 100, 1), CallStatus(GXV_OUT_OF_RANGE));
   EXPECT_EQ(damaged(1 + 34, 1), CallStatus(GXV_INVALID));  // identifier of another panel
+  EXPECT_EQ(native_syslog.back(), "GXV bic_header_verify: invalid BIC header\n");
   // The padding after the identifier is not compared, but changing it makes the checksum wrong.
   EXPECT_EQ(damaged(1 + 35, 1 << 24), CallStatus(GXV_OUT_OF_RANGE));
   EXPECT_EQ(damaged(1 + 0x34 / 4, 1), CallStatus(GXV_INVALID));  // wrong size of the data

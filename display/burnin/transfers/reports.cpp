@@ -165,7 +165,7 @@ std::vector<u8> BicTransfers::serial_number() {
   std::vector<u8> id = block_.pipe.read_host_product_property("coverglass-serial-number");
   if (id.empty() || id.size() > bic_protocol::kMaxPanelIdLength) {
     if (!std::exchange(has_fake_id_, true))
-      log_error("GXV BICS %s: Panel serial number invalid, using fake panel ID\n", __func__);
+      log_error("GXV BICS %s: Panel serial number invalid, using fake panel ID\n", "panel_id");
     id.assign(kFake.begin(), kFake.end());
   }
   return id;

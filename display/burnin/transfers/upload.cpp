@@ -43,6 +43,15 @@ bool has_entry_outside_data(const BicData::Channel& channel, u32 data_size) {
     if (BicMapEntry{word}.offset >= data_size) return true;
   return false;
 }
+
+GXVStatus reject_header() {
+  log_error("GXV %s: invalid BIC header\n", "bic_header_verify");
+  return GXV_INVALID;
+}
+GXVStatus reject_panel_id() {
+  log_error("GXV %s: bad panel ID\n", "bic_header_verify");
+  return reject_header();
+}
 }  // namespace
 
 GXVStatus BicTransfers::set_bic_data(const Chunk& record, BlockParameters parameters) {
@@ -91,19 +100,14 @@ GXVStatus BicTransfers::bic_header_verify(std::span<const u32> words, u32 total)
   const u32 size = words.empty() ? 0 : Header::size(words[0]);
   if (words.size_bytes() >= size) std::memcpy(&header, words.data(), size);
   if (!is_supported(header, *block_.params_) || !matches_table_sizes(header, *new_) ||
-      payload_size(header) + size + (has_magic ? 8 : 0) != u64{total} * 4) {
-    log_error("GXV %s: invalid BIC header\n", __func__);
-    return GXV_INVALID;
-  }
+      payload_size(header) + size + (has_magic ? 8 : 0) != u64{total} * 4)
+    return reject_header();
   expected_id_ = serial_number();
   // `receive` compares the panel's identifier from the host with the expected one after each chunk, but a long
   // identifier is complete only after the second chunk. So the buffer initially contains the expected identifier, which
   // the host's data overwrites.
   panel_id_ = panel_id();
-  if (header.panel_id_length != 4 * panel_id_.size()) {
-    log_error("GXV %s: bad panel ID\n", __func__);
-    return GXV_INVALID;
-  }
+  if (header.panel_id_length != 4 * panel_id_.size()) return reject_panel_id();
   build_stream(*new_, size, has_magic);
   return GXV_OK;
 }
@@ -112,10 +116,7 @@ GXVStatus BicTransfers::receive(std::span<const u32> words, bool is_last) {
   const bool is_whole = stream_->write(words);
   const bool is_for_panel =  // compares the identifiers without their padding, which may differ
       std::memcmp(panel_id_.data(), expected_id_.data(), expected_id_.size()) == 0;
-  if (!is_for_panel) {
-    log_error("GXV %s: bad panel ID\n", "bic_header_verify");
-    return GXV_INVALID;
-  }
+  if (!is_for_panel) return reject_panel_id();
   if (!is_whole) return GXV_OUT_OF_RANGE;
   return is_last ? install_compensation() : GXV_OK;
 }
