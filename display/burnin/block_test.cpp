@@ -538,6 +538,33 @@ TEST_F(BurnInBlockTest, SendsCompensationAtALowerResolutionOnRequest) {
             fine);  // the transfer of coarse maps has not changed the fine ones
 }
 
+// Other requests must not end the transfer whose answer is being calculated.
+TEST_F(BurnInBlockTest, IsBusyWhileItPreparesAnAnswer) {
+  constexpr u32 kUrgent = 20;  // makes the test run before the threads that calculate the answer
+  burn_in.send_history({});
+  show_for(120);
+  make_tables();
+  bic_protocol::Chunk chunk{};
+  const std::span<u8> record(reinterpret_cast<u8*>(&chunk), sizeof chunk);
+  const auto read_first_chunk = [&] {
+    return pipe.block_data.get_block_data(bic_protocol::kCompensation,
+                                          std::array<u64, 4>{0, 2, 2, chunk.transfer}, record);
+  };
+  _ksq_thread_set_base_priority(nullptr, kUrgent);
+  EXPECT_EQ(read_first_chunk(), GXV_OK);
+  EXPECT_TRUE(chunk.retry);
+  EXPECT_EQ(read_first_chunk(), GXV_BUSY);
+  EXPECT_EQ(pipe.block_data.set_block_data(bic_protocol::kCompensation, std::array<u64, 1>{1}, record),
+            GXV_BUSY);
+  EXPECT_EQ(pipe.block_data.set_block_data(bic_protocol::kHistory, std::array<u64, 3>{1, 1, 1}, record),
+            GXV_TOO_LATE);
+  _ksq_thread_set_base_priority(nullptr, kTestThreadPriority);
+  settle();
+  EXPECT_EQ(read_first_chunk(), GXV_OK);
+  EXPECT_FALSE(chunk.retry);
+  EXPECT_GT(chunk.total, 0u);
+}
+
 TEST_F(BurnInBlockTest, ContinuesAfterAnIncompleteTransfer) {
   burn_in.send_history({});
   show_for(120);

@@ -32,7 +32,9 @@ enum Type : u32 {
 struct Chunk {
   static constexpr u32 kWordCount = 1000;
 
-  u8 retry;  // the answer is not ready; request the same chunk again
+  // The answer is not ready; the host must request the same chunk again. While the firmware prepares the answer,
+  // requests for chunk 0 fail with GXV_BUSY.
+  u8 retry;
   u8 unused0[3];
   u32 transfer;
   u32 total;  // number of words in all chunks

@@ -59,8 +59,10 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
   const bool is_running = block_.state_ == State::kRunning;
   if (!block_.can_access_hw() || !block_.processor_ || !block_.processor_->supports_scale(request.scale))
     return GXV_UNSUPPORTED;
-  if (request.chunk == 0 && !request.transfer)
+  if (request.chunk == 0) {
     bic_trace(BicTrace::kExportRequest, block_.state_, 0, request.transfer, static_cast<u32>(sequence_.kind));
+    if (!is_running) return GXV_BUSY;
+  }
   const auto [status, retry] = validate_xfer({.kind = BicTransferKind::history_export,
                                               .chunk = request.chunk,
                                               .scale = request.scale,
@@ -134,20 +136,19 @@ GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parame
   const Request request(parameters);
   if (!block_.can_access_hw() || !block_.processor_ || !block_.processor_->supports_scale(request.scale))
     return GXV_UNSUPPORTED;
-  if (request.chunk == 0) {
+  if (request.chunk == 0)
     bic_trace(BicTrace::kImportRequest, block_.state_, request.scale.word(), record.total,
               request.is_migration);
-    if (!request.is_migration && block_.has_history_) return GXV_TOO_LATE;
-  }
+  if (!request.is_migration && block_.has_history_) return GXV_TOO_LATE;
   const auto kind = request.is_migration ? BicTransferKind::migration : BicTransferKind::history_import;
   const State required = request.is_migration ? State::kRunning : State::kAwaitHistory;
-  const auto [status, retry] = validate_xfer({.kind = kind,
-                                              .chunk = request.chunk,
-                                              .scale = request.scale,
-                                              .total = record.total,
-                                              .max_bytes = 4 * history_word_count(request.scale),
-                                              .is_possible = block_.state_ == required});
-  if (retry) return GXV_BUSY;
+  const GXVStatus status = validate_xfer({.kind = kind,
+                                          .chunk = request.chunk,
+                                          .scale = request.scale,
+                                          .total = record.total,
+                                          .max_bytes = 4 * history_word_count(request.scale),
+                                          .is_possible = block_.state_ == required})
+                               .status;
   if (status != GXV_OK) return status;
   if (request.chunk == 0 && record.total)
     if (const GXVStatus allocated = iomem_alloc(history_, 4 * record.total); allocated != GXV_OK) {

@@ -3,8 +3,8 @@
 #include "display/library/log.h"
 
 BicTransferSequence::Answer BicTransferSequence::validate_xfer(const Request& request) {
+  if (!request.id && !request.is_possible) return {GXV_BUSY};
   if (request.chunk == 0 && request.id == 0) {
-    if (!request.is_possible) return {GXV_BUSY};
     if (is_active()) {
       log_error("GXV BICS %s: transfer already in progress\n", __func__);
       return {GXV_TOO_LATE};

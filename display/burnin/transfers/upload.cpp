@@ -57,11 +57,11 @@ GXVStatus reject_panel_id() {
 GXVStatus BicTransfers::set_bic_data(const Chunk& record, BlockParameters parameters) {
   if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
   const u32 chunk = static_cast<u32>(parameters[0]);
-  const auto [status, retry] = validate_xfer({.kind = BicTransferKind::upload,
-                                              .chunk = chunk,
-                                              .total = record.total,
-                                              .is_possible = block_.state_ == UPBlock_BICS_v4::kRunning});
-  if (retry) return GXV_BUSY;
+  const GXVStatus status = validate_xfer({.kind = BicTransferKind::upload,
+                                          .chunk = chunk,
+                                          .total = record.total,
+                                          .is_possible = block_.state_ == UPBlock_BICS_v4::kRunning})
+                               .status;
   if (status != GXV_OK) return status;
   if (chunk == 0 && record.total == 0) {
     end_transfer();
