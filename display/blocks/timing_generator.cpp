@@ -187,8 +187,7 @@ bool UPBlock_VFTG_v1::set_running(bool on) {
   control.enabled = on && pipe.system_type == kSecondaryDisplaySystem;
   if (on) {
     control.is_powered = 1;
-    control_ = control.word;
-    program_timings();
+    program_timings();  // with the previous control word, so that the output starts with the new timings
   }
   control_ = control.word;
   control.takes_changes = 1;

@@ -109,13 +109,19 @@ TEST_F(TimingGenerator, HorizontalOffsetReplacesBlankingWithVisibleColumns) {
   EXPECT_EQ(at(0x48038), 8u << 16 | 6);
 }
 
+// The hardware must have applied the timings before its output is enabled.
 TEST_F(TimingGenerator, SetsTheHardwareEnableBitForSecondaryDisplays) {
   pipe.system_type = GXV::kSecondaryDisplaySystem;
   block.select_panel(GXV::kPanelTypes[3]);
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());
+  pipe.registers.logs = true;
   EXPECT_TRUE(block.set_running(true));
-  EXPECT_EQ(at(kControl) >> 31, 1u);
+  std::vector<u64> control_words;
+  for (const auto& write : pipe.registers.writes)
+    if (write.offset == kControl + VelkoRegisterStream::kImmediateWriteOffset)
+      control_words.push_back(write.value);
+  EXPECT_EQ(control_words, (std::vector<u64>{0x2002'C000, 0xA002'8000}));
 }
 
 TEST_F(TimingGenerator, PartialUpdatesKeepTheLengthOfTheLines) {
