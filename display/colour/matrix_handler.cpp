@@ -73,8 +73,10 @@ bool MatrixHandler::load_calibration(std::span<const u8> data) {
   if (words[0] == kSwappedVersion)
     std::ranges::transform(words, words.begin(), [](u32 word) { return __builtin_bswap32(word); });
   if (words[0] != kVersion) {
-    if (has_length) log_error("%s: version mismatch: %d != 1\n", __func__, words[0]);
-    log_error("%s: Using default primary matrix\n", __func__);
+    constexpr const char* kName =
+        "static bool GXV::MatrixHandler::init(UnifiedPipeline *, GXV::MatrixHandler *, bool)";
+    if (has_length) log_error("%s: version mismatch: %d != 1\n", kName, __builtin_bswap32(words[0]));
+    log_error("%s: Using default primary matrix\n", kName);
     is_set_ = false;
     return false;
   }

@@ -7,6 +7,7 @@
 #include "display/colour/conversions.h"
 #include "display/colour/matrix_handler.h"
 #include "display/colour/primaries.h"
+#include "kernel/native/syslog.h"
 
 namespace {
 constexpr s32 kOne = ColourMatrix::kFixedPointOne;
@@ -91,6 +92,10 @@ TEST(MatrixHandler, AcceptsCalibrationsInBothByteOrders) {
     EXPECT_EQ(handler.get()[11], kOne32);
     for (u32& word : words) word = __builtin_bswap32(word);
   }
+  words[0] = __builtin_bswap32(2);
+  native_syslog.clear();
+  EXPECT_FALSE(GXV::MatrixHandler(0).load_calibration(bytes));
+  EXPECT_TRUE(native_syslog.at(0).ends_with("version mismatch: 2 != 1\n")) << native_syslog[0];
 }
 
 TEST(ColourConversions, AgreeWithTheStandards) {
