@@ -83,7 +83,7 @@ GXVStatus GXVBlockManager::get_block_buffer(u32 type, BlockParameters parameters
   if (!handler || !handler->fills_buffer) return GXV_UNSUPPORTED;
   if (const GXVStatus status = check(handler, parameters, record); status != GXV_OK) return status;
   if (const auto [address, size] = read_buffer_range(handler->buffer, record); !size) {
-    log_error("%s: invalid %s\n", __func__, address ? "size" : "buffer");
+    log_error("%s: invalid %s\n", "get_buf", address ? "size" : "buffer");
     return GXV_INVALID;
   }
   return run(*handler, handler->get, parameters, record, {});

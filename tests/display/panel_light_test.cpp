@@ -204,6 +204,8 @@ TEST_F(PanelLight, UniformityGridIsReadFromTheHostsMemory) {
   EXPECT_EQ(cell(0, 7), before);
   record->grid_size = 8;
   EXPECT_EQ(driver.read_block_into_buffer(kUniformity, *record), CallStatus(GXV_INVALID));
+  EXPECT_EQ(driver.read_block_into_buffer(kUniformity, UniformityGridRecord{}), CallStatus(GXV_INVALID));
+  EXPECT_TRUE(machine.session.syslog.has_line("get_buf: invalid buffer"));
   EXPECT_EQ(driver.set_record(kUniformity, *record), CallStatus(GXV_INVALID));
 
   // Before the firmware reads the grid, it asks the host to prepare the grid's memory, which the host may refuse.
