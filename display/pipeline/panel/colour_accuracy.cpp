@@ -10,7 +10,8 @@ GXVStatus PanelMeasurements::init_ca_pmu() {
   if (pipe_.is_headless || pipe_.system_type == kSecondaryDisplaySystem || worker_) return GXV_OK;
   worker_ = UPAsynchronousScheduler::create("gxv_ca", 4096, 16);
   if (worker_) return GXV_OK;
-  log_error("%s : UPAsynchronousScheduler allocation failed\n ", __func__);
+  log_error("%s : UPAsynchronousScheduler allocation failed\n ",
+            "virtual GXVStatus GXV::UPPipe::init_ca_pmu()");
   return GXV_NO_MEMORY;
 }
 
