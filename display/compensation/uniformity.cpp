@@ -154,11 +154,11 @@ GXVStatus UniformityCompensator::get_v2(UniformityGridRecord& record, std::span<
 GXVStatus UniformityCompensator::set_v2(const UniformityGridRecord& record, std::span<const u8> buffer) {
   using Record = UniformityGridRecord;
   const bool on = record.flags & Record::kEnabled;
-  if (on && record.flags & Record::kSecondOrderInterpolation) return GXV_UNSUPPORTED;
   if (!on) return set(false, {});
   if (record.size < 2 || record.size > kMaxCellsPerSide) return GXV_INVALID;
   const u32 cells = record.size * record.size, bounds = record.size - 1;
   if (buffer.size() < 3 * cells * sizeof(u32)) return GXV_INVALID;
+  if (record.flags & Record::kSecondOrderInterpolation) return GXV_UNSUPPORTED;
   Grid grid{.size = record.size,
             .values = {record.values[0], record.values[1]},
             .columns = {first_values(record.columns, bounds), {}},

@@ -206,7 +206,11 @@ TEST_F(PanelLight, UniformityGridIsReadFromTheHostsMemory) {
   EXPECT_EQ(driver.read_block_into_buffer(kUniformity, *record), CallStatus(GXV_INVALID));
   EXPECT_EQ(driver.read_block_into_buffer(kUniformity, UniformityGridRecord{}), CallStatus(GXV_INVALID));
   EXPECT_TRUE(machine.session.syslog.has_line("get_buf: invalid buffer"));
+  record->flags |= UniformityGridRecord::kSecondOrderInterpolation;
   EXPECT_EQ(driver.set_record(kUniformity, *record), CallStatus(GXV_INVALID));
+  record->grid_size = static_cast<u32>(grid.bytes.size());
+  EXPECT_EQ(driver.set_record(kUniformity, *record), CallStatus(GXV_UNSUPPORTED));
+  record->flags &= static_cast<u8>(~UniformityGridRecord::kSecondOrderInterpolation);
 
   // Before the firmware reads the grid, it asks the host to prepare the grid's memory, which the host may refuse.
   // Afterwards, it notifies the host that it has read the grid.
@@ -223,7 +227,6 @@ TEST_F(PanelLight, UniformityGridIsReadFromTheHostsMemory) {
     ++completed;
     return 0;
   });
-  record->grid_size = static_cast<u32>(grid.bytes.size());
   EXPECT_EQ(driver.set_record(kUniformity, *record), CallStatus());
   EXPECT_TRUE(prepared == 1 && completed == 1);
   refusal = 1;
