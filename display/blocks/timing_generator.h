@@ -25,6 +25,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   GXVStatus program_active_region(const ActiveRegion& region) override;
 
+  void program_timings();     // writes the timings if they have changed
   bool set_running(bool on);  // returns whether this is a change
   bool is_running() const { return is_running_; }
   void wait_until_stopped() const;  // waits until the last frame is complete
@@ -52,7 +53,6 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   bool get_default_timings(DisplayTimings& timings) const;
   bool find_timings();
   void use_tearing_effect_signal();
-  void program_timings();
   void program_background_colour();
 
   DisplayTimings timings_{};

@@ -180,6 +180,22 @@ TEST_F(PipeBlocks, TimingGeneratorStartsFramesIfABootArgumentRequestsIt) {
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 2u);
 }
 
+TEST_F(PipeBlocks, ApplyTheTimingsBeforeThePanelSignalsItsFrames) {
+  constexpr u64 kControl = 0x48024, kPanelSyncControl = 0x4882C;
+  constexpr u32 kAppliesTimings = 0x4000, kEnabled = 0xF;
+  boot();
+  driver.switch_power(false);
+  machine.pipe.logs = true;
+  driver.switch_power(true);
+  show(1);
+  const auto first_write = [&](u64 offset, u32 mask) {
+    return std::ranges::find_if(
+        machine.pipe.writes, [=](const auto& write) { return write.offset == offset && write.value & mask; });
+  };
+  EXPECT_LT(first_write(kControl, kAppliesTimings), first_write(kPanelSyncControl, kEnabled));
+  EXPECT_NE(first_write(kPanelSyncControl, kEnabled), machine.pipe.writes.end());
+}
+
 TEST_F(PipeBlocks, RetainThePanelSignalSettingsOfTheBootLoader) {
   constexpr u64 kPanelSyncControl = 0x4882C, kSize = 0x4802C, kSignalLine = 0x48050;
   constexpr u32 kLine = 7;

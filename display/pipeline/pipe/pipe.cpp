@@ -129,8 +129,8 @@ bool UPPipe::for_all_blocks(const char* caller, const char* step_name, bool (UPB
 
 // Starts or stops the panel's timings. While they run, the hardware starts a frame in each period.
 bool UPPipe::set_timing_enabled(bool on) {
-  if (timing_.is_running() == on) return false;
-  timing_.set_mipi_mode(on);
+  if (timing_.is_running() != on) timing_.set_mipi_mode(on);
+  if (on) timing_.program_timings();  // the hardware must apply them before the panel signals its frames
   return timing_.set_running(on);
 }
 
