@@ -88,7 +88,8 @@ void MailboxSharedControlBlockEndpoint::dispatch_word(BluetoothMailboxWord word)
 void MailboxSharedControlBlockEndpoint::handle_handshake(BluetoothMailboxWord word) {
   if (word.command == PELMO_BEV_START) {
     if (word.value != kBluetoothLinkVersion) HMX_assert_fail(word.word);
-    if (handshake_ != awaiting_start) {
+    // In loopback mode, there can be unread answers even before the first start message.
+    if (handshake_ != awaiting_start || awaits_acknowledgement_) {
       enable_link(false);
       enable_link(true);
     }

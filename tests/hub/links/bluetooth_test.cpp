@@ -140,24 +140,32 @@ TEST_F(Bluetooth, FirmwareAbortsIfTheControllerSendsATooLongRecord) {
 }
 
 // The Bluetooth controller restarts the link before it has read the image's first answer, while a second one is
-// waiting.
+// waiting. In loopback mode, the image also answers before the link was started.
 TEST_F(Bluetooth, LinkRestartDiscardsAnswersThatTheControllerHasNotRead) {
-  open();
-  send_word(kBluetoothLoopback, 1);
-  for (const u8 sequence : {1, 2}) {
-    send(sequence, "123456789");
-    expect_word(kBluetoothAcknowledge, sequence);
-    if (sequence == 1) expect_word(kBluetoothRecordAvailable, 0);
+  for (const bool was_started : {false, true}) {
+    SCOPED_TRACE(was_started);
+    const int start_messages = was_started ? 2 : 1;
+    EXPECT_EQ(enable_link(false), IoStatus::ok);
+    if (was_started)
+      open();
+    else
+      EXPECT_EQ(enable_link(true), IoStatus::ok);
+    send_word(kBluetoothLoopback, 1);
+    for (const u8 sequence : {1, 2}) {
+      send(sequence, "123456789");
+      expect_word(kBluetoothAcknowledge, sequence);
+      if (sequence == 1) expect_word(kBluetoothRecordAvailable, 0);
+    }
+    for (int i = 0; i < start_messages; ++i) {
+      send_word(PELMO_BEV_START, kBluetoothLinkVersion);
+      expect_word(PELMO_BEV_START, kBluetoothLinkVersion);
+    }
+    send_word(PELMO_BEV_TRANSPORT_READY, 0);
+    expect_word(PELMO_BEV_TRANSPORT_READY, 0);
+    send(1, "123456789");
+    expect_word(kBluetoothAcknowledge, 1);
+    expect_word(kBluetoothRecordAvailable, 0);
+    EXPECT_FALSE(controller[32].has_message());
   }
-  for (int starts = 0; starts < 2; ++starts) {
-    send_word(PELMO_BEV_START, kBluetoothLinkVersion);
-    expect_word(PELMO_BEV_START, kBluetoothLinkVersion);
-  }
-  send_word(PELMO_BEV_TRANSPORT_READY, 0);
-  expect_word(PELMO_BEV_TRANSPORT_READY, 0);
-  send(1, "123456789");
-  expect_word(kBluetoothAcknowledge, 1);
-  expect_word(kBluetoothRecordAvailable, 0);
-  EXPECT_FALSE(controller[32].has_message());
 }
 }  // namespace
