@@ -255,7 +255,10 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
                   status);
             amplifier.manager.loop_.run([&amplifier, status, sequence = answered.sequence,
                                          event = static_cast<AmplifierEvent>(answered.state)] {
-              amplifier.manager.on_amplifier_response(amplifier, sequence, event, status);
+              HapticsManager& manager = amplifier.manager;
+              if (status && manager.is_verbose_)
+                HMX_log(kLogDebug, "Amp request failed: result:%d\n", status);
+              manager.on_amplifier_response(amplifier, sequence, event, status);
             });
           },
       .context = &amplifier};
@@ -274,7 +277,6 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
 void HapticsManager::on_amplifier_response(HapticsAmp& amplifier, u32 sequence, AmplifierEvent event,
                                            u32 status) {
   using State = HapticsAmp::State;
-  if (status && is_verbose_) HMX_log(kLogDebug, "Amp request failed: result:%d\n", status);
   if (sequence == amplifier.sequence) {
     // The audio service can report a failure twice: as the result of the call and through the completion. Only the
     // first report counts.

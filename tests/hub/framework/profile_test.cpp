@@ -139,11 +139,15 @@ TEST_F(Profile, RecordsHapticRequests) {
 // The amplifier cannot be switched on because the system management controller is not connected.
 TEST_F(Profile, RecordsTheEndOfAFailedTap) {
   constexpr u32 kPlaybackEnded = 16;
+  host::HubService& haptics = machine.driver.service("bev-haptics-manager");
   EXPECT_EQ(configure("b:7:1"), IoStatus::ok);
+  EXPECT_EQ(haptics.set(kHapticsVerbose, u8{1}), IoStatus::ok);
   const PlayAssetRequest tap{.gains = {1 << 16}, .assets = {0, kNoAsset}};
-  EXPECT_EQ(machine.driver.service("bev-haptics-manager").command(kPlayAsset, bytes_of(tap)).status,
-            IoStatus::ok);
+  EXPECT_EQ(haptics.command(kPlayAsset, bytes_of(tap)).status, IoStatus::ok);
   session.run_for(10 * soc::kMillisecond);
+  EXPECT_EQ(std::ranges::count_if(session.syslog.lines,
+                                  [](auto& line) { return line.text.starts_with("Amp request failed"); }),
+            1);
   ProfileRecord last{};
   for (auto next = records(); !next.empty(); next = records()) last = next.back();
   EXPECT_EQ(last.words[0], kPlaybackEnded);
