@@ -54,7 +54,7 @@ void PanelLink::bring_up_link() {
   if (configuration_.has_queue) {
     write_register32(hardware_.queue.base + 0x20, hardware_.host_address + kDsiHeader);
     write_register32(hardware_.queue.base + 0x24, hardware_.host_address + kDsiPayload);
-    write(hardware_.queue, DsiQueueEnable{uses_queue_});
+    if (uses_queue_) write(hardware_.queue, DsiQueueEnable{1});
   }
   set_link_up(true);
 }
@@ -68,10 +68,16 @@ void PanelLink::prepare_registers() {
   for (const Mode mode : {kNormal, kLowPower})
     if (const auto& [timing, link] = configuration_.modes[mode]; timing)
       images_[mode] = make_registers(*timing, *link, now);
+  auto& normal = images_[kNormal].host;
   if (configuration_.panics_on_error) {
-    images_[kNormal].host[kDsiInterruptMask0] = 0x1F'FFFF;
-    images_[kNormal].host[kDsiInterruptMask1] = 0x4'1FFF;
+    normal[kDsiInterruptMask0] = 0x1F'FFFF;
+    normal[kDsiInterruptMask1] = 0x4'1FFF;
   }
+  write_host_controller_register(kDsiInterruptMask0, normal[kDsiInterruptMask0]);
+  if (configuration_.panics_on_error)
+    write_host_controller_register(kDsiInterruptMask1, normal[kDsiInterruptMask1]);
+  else if (configuration_.has_partial_updates)
+    write_host_controller_register(kDsiInterruptMask1, 0x4'0000);
 }
 
 void PanelLink::program() {
@@ -107,7 +113,6 @@ void PanelLink::set_phy_register(const PhySetting& setting) {
     wait(1);
   };
   const auto select = [&](u32 address) {
-    set_clock(false);
     change([](DsiTestData& pins) { pins.is_address = true; });
     set_clock(true);
     change([address](DsiTestData& pins) { pins.in = address; });
@@ -120,8 +125,12 @@ void PanelLink::set_phy_register(const PhySetting& setting) {
   };
   write(hardware_.host, DsiTestControl{});
   wait(1);
+  set_clock(false);
+  // The pin that marks addresses has to rise, whatever its level was.
+  modify<DsiTestData>(hardware_.host, [](DsiTestData& pins) { pins.is_address = false; });
   select(0);
-  set_data([&](u32) { return setting.address >> 8; });
+  set_data([&](u32) { return setting.address >> 8 & 0xF; });
+  set_clock(false);
   select(setting.address);
   set_data([&](u32 present) { return (present & ~setting.mask) | setting.value; });
 }

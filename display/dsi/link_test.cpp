@@ -34,6 +34,24 @@ TEST_F(PanelLinkTest, StartsAndStops) {
   EXPECT_THROW(ignore(link.enableInterface(false)), Stopped);
 }
 
+TEST_F(PanelLinkTest, WritesItsRegistersInTheRequiredOrder) {
+  constexpr u64 kInterruptMask = 0xC4, kControl = 0xB4, kData = 0xB8;
+  model.host.logs = true;
+  EXPECT_EQ(link.enableInterface(true), IoStatus::ok);
+  EXPECT_EQ(model.host.writes.front().offset, kInterruptMask);  // masked before the link starts
+  std::vector<std::pair<u64, u64>> pins;
+  for (const auto& [offset, width, value] : model.host.writes)
+    if (offset == kControl || offset == kData) pins.emplace_back(offset, value);
+  // A reset of the lanes, then their first setting: register 0x1AD is set to 1.
+  const std::vector<std::pair<u64, u64>> expected = {
+      {kControl, 0},    {kControl, 0}, {kControl, 1},    {kControl, 0}, {kControl, 0},    {kData, 0},
+      {kData, 0x10000}, {kControl, 2}, {kData, 0x10000}, {kControl, 0}, {kData, 0},       {kData, 1},
+      {kControl, 2},    {kControl, 0}, {kData, 0x10001}, {kControl, 2}, {kData, 0x100AD}, {kControl, 0},
+      {kData, 0xAD},    {kData, 1},    {kControl, 2}};
+  pins.resize(expected.size());
+  EXPECT_EQ(pins, expected);
+}
+
 TEST_F(PanelLinkTest, UsesAnotherTimingInLowPowerMode) {
   constexpr u32 kColumns = 0x3C;
   for (const bool is_low_power : {true, false}) {

@@ -195,7 +195,8 @@ void DsiLink::drive_test_pins(u32 offset, u32 value) {
   constexpr u32 kClock = 1 << 1, kEnable = 1 << 16, kOut = 0xFF00;
   const u32 before = static_cast<u32>(host.get(offset));
   test_.was_too_fast |= value != before && chip_.now() < test_.clock_raised + kMicrosecond;
-  host.set(offset, offset == kTestData ? (value & ~kOut) | (host.get(kTestData) & kOut) : value);
+  host.RegisterStorage::write(offset, 4,
+                              offset == kTestData ? (value & ~kOut) | (host.get(kTestData) & kOut) : value);
   if (offset != kTestControl || !((before ^ value) & kClock)) return;
   const u32 pins = static_cast<u32>(host.get(kTestData));
   const u8 data = static_cast<u8>(pins);
