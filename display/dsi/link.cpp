@@ -199,9 +199,16 @@ void PanelLink::bring_down_link() {
 void PanelLink::set_link_up(bool is_up) {
   is_up_ = is_up;
   if (configuration_.has_partial_updates || configuration_.has_queue || configuration_.panics_on_error) {
-    if (is_up) set_interrupts_enabled(true);
-    hardware_.owner->set_link_interrupts(is_up);
-    if (!is_up) set_interrupts_enabled(false);
+    Owner& owner = *hardware_.owner;
+    if (is_up) {
+      owner.route_link_interrupts(true);
+      set_interrupts_enabled(true);
+      owner.set_link_interrupts(true);
+    } else {
+      owner.set_link_interrupts(false);
+      set_interrupts_enabled(false);
+      owner.route_link_interrupts(false);
+    }
   }
   is_frame_idle_ = true;
   ZLKWorkloop::wakeup(&is_frame_idle_, true);

@@ -29,7 +29,8 @@ class PanelLink {
   class Owner {
    public:
     virtual void set_link_power(bool on) = 0;
-    virtual void set_link_interrupts(bool on) = 0;  // enables the interrupts of the link for this core
+    virtual void route_link_interrupts(bool on) = 0;  // lets the interrupts of the link reach this core
+    virtual void set_link_interrupts(bool on) = 0;    // lets this core handle them
 
    protected:
     ~Owner() = default;

@@ -39,6 +39,8 @@ TEST_F(PanelLinkTest, WritesItsRegistersInTheRequiredOrder) {
   model.host.logs = true;
   EXPECT_EQ(link.enableInterface(true), IoStatus::ok);
   EXPECT_EQ(model.host.writes.front().offset, kInterruptMask);  // masked before the link starts
+  ASSERT_LT(writes_before_routing, model.host.writes.size());   // unmasked only after they were routed
+  EXPECT_EQ(model.host.writes[writes_before_routing].offset, kInterruptMask);
   std::vector<std::pair<u64, u64>> pins;
   for (const auto& [offset, width, value] : model.host.writes)
     if (offset == kControl || offset == kData) pins.emplace_back(offset, value);

@@ -106,12 +106,13 @@ Ref<ZLKInterruptEventSource> Controller::connect(u32 line, bool (PanelLink::*han
   return source;
 }
 
-void Controller::set_link_interrupts(bool on) {
+void Controller::route_link_interrupts(bool on) {
   constexpr u32 kGroup = 5, kMask = 8;
-  if (on) {
-    const IoStatus status = PYXExpert::instance()->setInterruptRoute(kGroup, kMask, true);
-    ZLK_ASSERT(status == IoStatus::ok, "setInterruptRoute");
-  }
+  const IoStatus status = PYXExpert::instance()->setInterruptRoute(kGroup, kMask, on);
+  ZLK_ASSERT(!on || status == IoStatus::ok, "setInterruptRoute");
+}
+
+void Controller::set_link_interrupts(bool on) {
   for (const auto& source : {host_interrupt_, queue_interrupt_}) {
     if (!source) continue;
     if (on)
@@ -119,7 +120,6 @@ void Controller::set_link_interrupts(bool on) {
     else
       source->disable();
   }
-  if (!on) ignore(PYXExpert::instance()->setInterruptRoute(kGroup, kMask, false));
 }
 
 void Controller::set_link_power(bool on) {

@@ -47,6 +47,7 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
   void start_link();
   Ref<ZLKInterruptEventSource> connect(u32 line, bool (PanelLink::*handle)());
   void set_link_power(bool on) override;
+  void route_link_interrupts(bool on) override;
   void set_link_interrupts(bool on) override;
   bool start_power_controller();
   static void stop_display(const ZLKService& device);

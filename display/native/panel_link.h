@@ -50,12 +50,14 @@ struct NativePanelLink : private PanelLink::Owner {
   std::vector<Ref<ZLKInterruptEventSource>> sources;
   PanelLink link;
   bool is_powered = false;
+  std::size_t writes_before_routing = 0;  // recorded writes when the routing of the interrupts last changed
 
  private:
   void set_link_power(bool on) override {
     if (!on) model.power_off();
     is_powered = on;
   }
+  void route_link_interrupts(bool) override { writes_before_routing = model.host.writes.size(); }
   void set_link_interrupts(bool on) override {
     for (const auto& source : sources) {
       if (on)
