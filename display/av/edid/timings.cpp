@@ -13,13 +13,9 @@ struct SizeAndRate {
 };
 
 template <typename Action>
-void for_each_supported_timing(PYXAVSink& sink, std::span<const u8> bytes,
-                               std::span<const SizeAndRate> timings, Action action) {
-  for (u32 i = 0; i < timings.size(); ++i) {
-    if (!(bytes[i / 8] >> i % 8 & 1) || !timings[i].width) continue;
-    SINK_DETAIL(sink, kAvSinkElements, "processEDID", "index=%d", i);
-    action(timings[i]);
-  }
+void for_each_bit(std::span<const u8> bytes, Action action) {
+  for (u32 i = 0; i < bytes.size() * 8; ++i)
+    if (bytes[i / 8] >> i % 8 & 1) action(i);
 }
 
 Timing::Standard supported_timing_formula(const SinkDescription& data) {
@@ -74,7 +70,9 @@ void add_established_timings(PYXAVSink& sink, std::span<const u8, 3> bits) {
                                                {1152, 870, 75}};
   SINK_DETAIL(sink, kAvSinkElements, "processEDID", "established=%02x established1=%02x established2=%02x",
               bits[0], bits[1], bits[2]);
-  for_each_supported_timing(sink, bits, kTimings, [&](const SizeAndRate& timing) {
+  for_each_bit(bits, [&](u32 i) {
+    SINK_DETAIL(sink, kAvSinkElements, "processEDID", "index=%d", i);
+    const SizeAndRate& timing = kTimings[i];
     add_dmt_or_formula_timing(sink, "established", Timing::Source::established, timing.width, timing.height,
                               timing.rate);
   });
@@ -164,9 +162,11 @@ void add_established_timings_3(PYXAVSink& sink, std::span<const u8, 6> bits) {
               "established=%02x established1=%02x established2=%02x established3=%02x established4=%02x "
               "established5=%02x",
               bits[0], bits[1], bits[2], bits[3], bits[4], bits[5]);
-  for_each_supported_timing(sink, bits, kTimings, [&](const SizeAndRate& timing) {
-    add(sink, "established",
-        Timing::initWithFormula(timing.width, timing.height, timing.rate << 16, Timing::Source::established,
-                                supported_timing_formula(sink.data), timing.blanking));
+  for_each_bit(bits, [&](u32 i) {
+    SINK_DETAIL(sink, kAvSinkElements, "processEDIDDetailed", "index=%d mask=%08x", i, 1u << i % 8);
+    const SizeAndRate& timing = kTimings[i];
+    sink.addElement(Timing::initWithFormula(timing.width, timing.height, timing.rate << 16,
+                                            Timing::Source::established, supported_timing_formula(sink.data),
+                                            timing.blanking));
   });
 }

@@ -2,6 +2,8 @@
 
 #include "display/av/edid/cea/blocks.h"
 #include "display/av/native/display.h"
+#include "display/platform/boot_args.h"
+#include "kernel/native/syslog.h"
 
 namespace {
 struct EdidExtension : testing::Test, NativeDisplay {
@@ -72,6 +74,24 @@ TEST_F(EdidExtension, ReadsLimitsOfHdmiLinks) {
   EXPECT_EQ(published("AudioLatencyInterlacedMS"), 50u);
   EXPECT_TRUE(timing(3840, 2160, 30));
   EXPECT_TRUE(timing(4096, 2160, 24));
+}
+
+TEST_F(EdidExtension, LogsItsDataBlocksAndTimings) {
+  constexpr char kArguments[] = "av_service_level=7 av_service_mask=0x40";
+  load_boot_args(kArguments, sizeof kArguments);
+  sink.log.read(AVClass::service);
+  native_syslog.clear();
+  // Blocks: two timings, a map in which the second one supports 4:2:0, Dolby Vision without data, and HDMI with the
+  // code of a large timing.
+  read({0x42, 0x10, 0x61, 0xE2, 0x0F, 0x02, 0xE4, 0x01, 0x46, 0xD0, 0x00,  //
+        0x6B, 0x03, 0x0C, 0x00, 0x10, 0x00, 0x00, 0x2D, 0x20, 0x00, 0x20, 0x04});
+  load_boot_args("", 1);
+  std::string log;
+  for (const std::string& line : native_syslog) log += line + "\n";
+  for (const char* const text : {"type 7, data[2]={ 0f 02 }\n", "VIC 16 timing for 1920x1080@59 opt\n",
+                                 "VIC 97 timing for 3840x2160@59 opt (420 capable)\n",
+                                 "DolbyVision version=0 ", "HDMI_VIC_1=4, CEA VIC=98"})
+    EXPECT_NE(log.find(text), std::string::npos) << text << log;
 }
 
 TEST_F(EdidExtension, RecognizesHdmiDisplaysByTheirVendorBlock) {

@@ -129,9 +129,9 @@ void publish(SinkAttributes& attributes, const DolbyVision& its) {
   PYXAV::setDictionaryNumber(luminances.get(), "Max", its.max_luminance);
   attributes.display->setObject("DolbyVisionLuminance", luminances);
 }
-}  // namespace
 
-void cea::parse_dolby_vision(PYXAVSink& sink, Data data) {
+// Returns false if the block is invalid or needs an info frame that the link does not support.
+bool parse_version(PYXAVSink& sink, Data data, u32 version) {
   constexpr struct {
     u32 min;
     const char* too_short;
@@ -139,22 +139,28 @@ void cea::parse_dolby_vision(PYXAVSink& sink, Data data) {
   } kVersions[] = {{17, "Ignoring short DolbyVision VSVDB (Version 0).", parse_dolby_vision_v0},
                    {3, "Ignoring short DolbyVision VSVDB (Version 1).", parse_dolby_vision_v1},
                    {7, "Ignoring short DolbyVision VSVDB (Version 2).", parse_dolby_vision_v2}};
-  if (data.empty()) return;
-  const u32 version = data[0] >> 5;
   SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3VSVDB", "Processing DolbyVision VSVDB (Version %u)",
               version);
   if (version >= std::size(kVersions)) {
     SINK_LOG(sink, kAvWarning, "processEDIDCEA3VSVDB",
              "Ignoring DolbyVision VSVDB (Version %u) with unknown version number.", version);
-    return;
+    return false;
   }
   if (data.size() < kVersions[version].min) {
     SINK_LOG(sink, kAvWarning, "processEDIDCEA3VSVDB", "%s", kVersions[version].too_short);
-    return;
+    return false;
   }
-  if (!kVersions[version].read(sink, data)) return;
+  return kVersions[version].read(sink, data);
+}
+}  // namespace
+
+void cea::parse_dolby_vision(PYXAVSink& sink, Data data) {
   const DolbyVision& its = sink.data.dolby;
-  publish(sink.attributes, its);
+  const u32 version = data.empty() ? 0 : data[0] >> 5;
+  if (!data.empty()) {
+    if (!parse_version(sink, data, version)) return;
+    publish(sink.attributes, its);
+  }
   SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3VSVDB",
               "DolbyVision version=%d 4k60=%d yuv422=%d dimming=%d dmvers=%d.%d dolbyvsif=%d colorimetry=%s "
               "colorDepthMask=0x%08X, colorEncodingMask=0x%08x",

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <cstdio>
 
 #include "display/av/edid/cea/blocks.h"
 
@@ -7,6 +8,14 @@ namespace {
 using cea::Data;
 
 enum Tag : u8 { kAudio = 1, kVideo = 2, kVendor = 3, kSpeakers = 4, kTransferCurve = 5, kExtended = 7 };
+
+struct HexText {  // the data of a block, for the log
+  explicit HexText(Data data) {
+    char* at = text;
+    for (const u8 byte : data) at += std::snprintf(at, 4, at == text ? "%02x" : " %02x", byte);
+  }
+  char text[31 * 3 + 1]{};
+};
 
 // Collects the timings of all blocks and adds them at the end, because later blocks contain more data about them.
 class DataBlockReader {
@@ -29,9 +38,9 @@ class DataBlockReader {
 
  private:
   void read(u32 tag, Data data) {
-    if (sink_.log.logs_details(kAvSinkElements))
-      __PYXAVLogMessage(sink_.port.object(), "processEDIDCEA3", data.data(), data.size(),
-                        "Processing CEA v3 Data Block type %d, data[%u]", tag, static_cast<u32>(data.size()));
+    SINK_DETAIL(sink_, kAvSinkElements, "processEDIDCEA3",
+                "Processing CEA v3 Data Block type %d, data[%u]={ %s }", tag, static_cast<u32>(data.size()),
+                HexText(data).text);
     switch (tag) {
       case kAudio: cea::parse_audio(sink_, data); return;
       case kVideo: defer(data); return;

@@ -43,14 +43,15 @@ void publish_latency(PYXAVSink& sink, const char* key, const char* interlaced_ke
 
 void add_hdmi_vic_timings(PYXAVSink& sink, cea::Data codes) {
   constexpr u8 kTelevisionCodes[] = {95, 94, 93, 98};
-  for (const u8 code : codes) {
+  for (u32 i = 0; i < codes.size(); ++i) {
+    const u8 code = codes[i];
     if (code == 0 || code > std::size(kTelevisionCodes)) {
       SINK_LOG(sink, kAvWarning, "processEDIDCEA3", "ignoring unknown HDMI_VIC %u", code);
       continue;
     }
     const u32 own = kTelevisionCodes[code - 1];
-    SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "H14b-VSDB HDMI_VIC_%u=%u, CEA VIC=%u",
-                static_cast<u32>(&code - codes.data()), code, own);
+    SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3", "H14b-VSDB HDMI_VIC_%u=%u, CEA VIC=%u", i + 1, code,
+                own);
     const auto timing = PYXAVVideoTimingElement::initWithCEAShortID(own, false);
     sink.addElement(timing);
     if (timing->isFractionalRate()) sink.addElement(PYXAVVideoTimingElement::initWithCEAShortID(own, true));

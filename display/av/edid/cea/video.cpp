@@ -15,11 +15,6 @@ void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_ycbcr420,
                                const Ycbcr420Timings& ycbcr420) {
   constexpr u32 kMostPreferred = 2000;
   const SinkDescription& data = sink.data;
-  const char* halved_mark = "";
-  if (only_ycbcr420)
-    halved_mark = " (420 only)";
-  else if (ycbcr420.is_known)
-    halved_mark = " (420 capable)";
   SINK_DETAIL(sink, kAvSinkElements, "processEDIDCEA3Video", "Processing CEA v3 %sVideo Data Block (%sVDB)",
               only_ycbcr420 ? "YCbCr 4:2:0 " : "", only_ycbcr420 ? "Y420" : "");
   u32 priority = kMostPreferred;
@@ -37,6 +32,8 @@ void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_ycbcr420,
       if (ycbcr420.is_known && (ycbcr420.map.empty() || i / 8 < ycbcr420.map.size()))
         timing->setValidPixelEncoding(kEncoding420, ycbcr420.map.empty() || ycbcr420.map[i / 8] >> i % 8 & 1);
     }
+    const char* halved_mark = "";
+    if (timing->supports420()) halved_mark = only_ycbcr420 ? " (420 only)" : " (420 capable)";
     sink.addElement(timing);
     const bool is_slowed = timing->isFractionalRate();
     SINK_DETAIL(
