@@ -188,10 +188,12 @@ void SinkDelegate::parserDidParseTiledDisplayTopologyDataBlock(const Block& bloc
     return SinkTopology::AxisValues{its.across, its.down};
   };
   LOG_DISPLAY_ID(
-      "delegate: tiled topology %s: enclosure %d bezels %d behaviour %u/%u tiles %ux%u at %u,%u size %ux%u",
-      block.tag() == kFirstVersion ? "v1" : "v2", tile.has_single_enclosure, tile.has_bezels,
-      tile.behaviour_of_several, tile.behaviour_of_one, tile.tiles.across, tile.tiles.down,
-      tile.location.across, tile.location.down, tile.size.across, tile.size.down);
+      "delegate: tiled topology %s: enclosure %d bezels %d (%u %u %u %u) behaviour %u/%u "
+      "tiles %ux%u at %u,%u size %ux%u vendor %02x-%02x-%02x product 0x%04x serial %u",
+      block.tag() == kFirstVersion ? "v1" : "v2", tile.has_single_enclosure, tile.has_bezels, tile.bezels[0],
+      tile.bezels[1], tile.bezels[2], tile.bezels[3], tile.behaviour_of_several, tile.behaviour_of_one,
+      tile.tiles.across, tile.tiles.down, tile.location.across, tile.location.down, tile.size.across,
+      tile.size.down, tile.vendor[0], tile.vendor[1], tile.vendor[2], tile.product, tile.serial);
   SinkTopology& topology = sink_.topology;
   topology.flags |= SinkTopology::kTiled;
   topology.tile_flags = (tile.has_single_enclosure ? SinkTopology::kSingleEnclosure : 0u) |
