@@ -71,11 +71,11 @@ bool are_equal(const Record& a, const Record& b) {
 template <typename Element>
 void PYXAVAbstractVideoInterface::log_selection(const char* function, const Element* element,
                                                 u32 direction) const {
+  if (!element) return;
   const auto id = [](const Element& its) { return static_cast<unsigned long long>(its.id()); };
   AV_DETAIL(kAvLinks, function, "element=%p source=%d (%s) ID=%llu", static_cast<const void*>(element),
-            direction, PYXAV::direction_name(direction), element ? id(*element) : 0);
-  if (!element || !element->hasDownstream() || (direction != kAvUpstream && direction != kAvAllDirections))
-    return;
+            direction, PYXAV::direction_name(direction), id(*element));
+  if (!element->hasDownstream() || (direction != kAvUpstream && direction != kAvAllDirections)) return;
   const Element& last = element->downstreamOrSelf();
   AV_DETAIL(kAvLinks, function, "downstreamID=%llu", id(last));
   log_selection(function, &last, kAvDownstream);
@@ -132,8 +132,9 @@ u64 PYXAVAbstractVideoInterface::getMatchingColorElementID() const {
 // --- Steps of the link -----------------------------------------------------------------------------------------------
 
 IoStatus PYXAVAbstractVideoInterface::runLinkCommand(u32 command, u32 direction) {
-  if (direction != kAvAllDirections) return runLinkCommandInternal(command, direction);
+  if (direction < kAvDirectionCount) return runLinkCommandInternal(command, direction);
   IoStatus status = IoStatus::bad_argument;
+  if (direction != kAvAllDirections) return status;
   for (u32 d = kAvDirectionCount; d-- > 0;) {
     if (!links_.specified_fields(d)) continue;
     status = runLinkCommandInternal(command, d);
