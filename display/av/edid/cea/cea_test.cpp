@@ -4,6 +4,7 @@
 #include "display/av/native/display.h"
 #include "display/platform/boot_args.h"
 #include "kernel/native/syslog.h"
+#include "kit/objects/serialize.h"
 
 namespace {
 struct EdidExtension : testing::Test, NativeDisplay {
@@ -107,6 +108,15 @@ TEST_F(EdidExtension, AcceptsTimingsThatPrecedeAnOverlongBlock) {
   const auto before = sink.all.size();
   read({0x41, 0x61}, 4);  // a future revision of the format is ignored
   EXPECT_EQ(sink.all.size(), before);
+}
+
+// Otherwise, the image would stop when the host reads the display's attributes.
+TEST_F(EdidExtension, IgnoresAnIncompleteWhitePointOfDolbyVision) {
+  read({0xF6, 0x01, 0x46, 0xD0, 0x00, 0x07, 0xA6, 0xB3, 0x4B, 0x56, 0x42, 0x99,
+        0x33, 0x27, 0x0F, 0x50, 0x50, 0x00, 0x00, 0x00, 0xC0, 0x22, 0x00});
+  EXPECT_TRUE(sink.attributes.dictionary("DolbyVisionChromaticity"));
+  auto output = ZLKSerialize::binarySerializer();
+  EXPECT_TRUE(sink.attributes.display->serialize(output));
 }
 
 TEST_F(EdidExtension, ReadsAllVersionsOfTheDolbyVisionBlock) {

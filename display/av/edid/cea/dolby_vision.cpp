@@ -122,7 +122,8 @@ bool parse_dolby_vision_v2(PYXAVSink& sink, Data b) {
 void publish(SinkAttributes& attributes, const DolbyVision& its) {
   if (its.white.x) {
     attributes.setChromaticity("DolbyVisionChromaticity", its.red, its.green, its.blue);
-    attributes.display->setObject("DolbyVisionWhitePoint", whitePointDictionary(its.white, 0));
+    PYXAV::setDictionaryObject(attributes.display.get(), "DolbyVisionWhitePoint",
+                               whitePointDictionary(its.white, 0));
   }
   const auto luminances = ZLKDictionary::create();
   PYXAV::setDictionaryNumber(luminances.get(), "Min", its.min_luminance);
