@@ -56,7 +56,6 @@ IoStatus IOPeriodicIntr::read_registers(HMXRegisterPort& port, u32 number, std::
 }
 
 void IOPeriodicIntr::onEvent() {
-  is_early_ = std::exchange(will_be_early_, false);
   if (!is_armed_) return;
   has_woken_core_ = HMX_core_has_slept();
   if (has_woken_core_) read_other_sensors_early();
@@ -69,9 +68,7 @@ void IOPeriodicIntr::onEvent() {
 
 void IOPeriodicIntr::read_other_sensors_early() {
   for (IOPeriodicIntr* other = all; other; other = other->next_) {
-    if (other == this || other->collected_ == 1) continue;
-    other->will_be_early_ = true;
-    other->source_.signal();
+    if (other != this && other->collected_ != 1) other->source_.signal();
   }
 }
 

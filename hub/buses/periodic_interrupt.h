@@ -60,9 +60,6 @@ class IOPeriodicIntr {
   bool is_armed() const { return is_armed_; }
   // Returns whether the event that the driver currently handles has woken the core.
   bool has_woken_core() const { return has_woken_core_; }
-  // Returns whether the driver was called only because another driver has woken the core. Fewer frames may then be
-  // available than the driver has requested with set_frames_per_interrupt().
-  bool is_early() const { return is_early_; }
 
  private:
   void onEvent();
@@ -80,7 +77,6 @@ class IOPeriodicIntr {
   u32 collected_ = 1;  // number of frames that one signal of the port reports
   u32 restarts_ = 0;   // number of times that the silent chip was restarted since the last frame
   bool has_frames_ = false, has_woken_core_ = false;
-  bool will_be_early_ = false, is_early_ = false;
   IOPeriodicIntr* next_ = nullptr;  // next object in the list of all attached objects
   HMXSequence sequence_;
   bool is_armed_ = false;

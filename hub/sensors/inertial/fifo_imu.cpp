@@ -307,7 +307,8 @@ bool FifoImu::drainFifo() {
   if (fifo_.has_woken_core())
     sensor(gyroscope_.rates.max_latency < accelerometer_.rates.max_latency).controller->count_wakeup();
   if (const DrainedBatch drained = drain(); drained.first_frame) notify_sample_time(drained);
-  return fifo_.is_reading_before_watermark() || !apply_watermark();
+  // A new watermark restarts the chip's FIFO, which discards the samples in it.
+  return !fifo_.has_frame_since_request() || !apply_watermark();
 }
 void FifoImu::notify_sample_time(const DrainedBatch& drained) {
   for_each_enabled_part([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.next); });

@@ -12,6 +12,12 @@ void FifoReader::disarm() {
   interrupt_.set_expected_period(0);
 }
 
+bool FifoReader::pop_frame(u64& time) {
+  if (!interrupt_.pop_frame(std::span(frame_).first(frame_size()), time)) return false;
+  last_frame_ = time;
+  return true;
+}
+
 void FifoReader::set_expected_period(u32 interval) {
   interval_ = interval;
   update();
@@ -27,7 +33,7 @@ void FifoReader::update() {
 void FifoReader::request_watermark(u32 entries) {
   entries = std::clamp(entries, 1u, layout_.max_entries);
   new_watermark_.argument = entries;
-  new_watermark_.is_pending |= entries != watermark_;
+  if (entries != watermark_ && !std::exchange(new_watermark_.is_pending, true)) requested_ = HMX_get_time();
   update();
 }
 

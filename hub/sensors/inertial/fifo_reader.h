@@ -32,12 +32,11 @@ class FifoReader {
 
   void arm();
   void disarm();
-  bool pop_frame(u64& time) { return interrupt_.pop_frame(std::span(frame_).first(frame_size()), time); }
+  bool pop_frame(u64& time);
   IoStatus read_registers(HMXRegisterPort& port, u32 number, std::span<std::byte> out) {
     return interrupt_.read_registers(port, number, out);
   }
   bool has_woken_core() const { return interrupt_.has_woken_core(); }
-  bool is_reading_before_watermark() const { return interrupt_.is_early(); }
   Bytes entry(u32 index) const {
     return std::span(frame_).subspan(index * layout_.entry_size, layout_.entry_size);
   }
@@ -45,6 +44,9 @@ class FifoReader {
   // Requests a new watermark, which is limited to the size of a frame. apply_pending_watermark() returns whether a new
   // one has taken effect.
   void request_watermark(u32 entries);
+  // Returns whether a frame has arrived since the new watermark was requested. The chip's FIFO is then empty, because
+  // the driver is called after each frame while a new watermark is pending.
+  bool has_frame_since_request() const { return last_frame_ >= requested_; }
   bool apply_pending_watermark() { return HMX_pending_call_run(new_watermark_); }
   u32 watermark() const { return watermark_; }
 
@@ -67,6 +69,7 @@ class FifoReader {
   u32 watermark_ = 1;
   u32 wanted_ = 0;  // requested number of entries
   u32 interval_ = 0;
+  u64 last_frame_ = 0, requested_ = 0;  // times of the last frame and of the request for a new watermark
   HMXPendingCall new_watermark_{
       [](void* reader, u32 entries) { static_cast<FifoReader*>(reader)->watermark_ = entries; }, this};
   std::array<std::byte, 640> frame_{};

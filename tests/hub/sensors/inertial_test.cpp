@@ -156,6 +156,29 @@ INSTANTIATE_TEST_SUITE_P(Chips, InertialSensor,
                          testing::Values(Chip::bmi284, Chip::bmi286, Chip::bmi284tc, Chip::bmi262,
                                          Chip::bmi282));
 
+// While clients accept a long latency, samples wait in the chip's FIFO. They are lost if the FIFO is restarted then.
+TEST(Gyroscope, DeliversEachSampleAlthoughTheLatencyChanges) {
+  constexpr u32 kInterval = 5'000;
+  for (const Chip chip : {Chip::bmi284, Chip::bmi284tc}) {
+    Booted machine(chip);
+    host::HubService& gyroscope = machine.driver.service("gyro");
+    for (const auto& [key, value] :
+         {std::pair(u32{kFilterEnabled}, 0u), {kIntervalCapped, 0u}, {kReportInterval, kInterval}})
+      EXPECT_EQ(gyroscope.set(key, value), IoStatus::ok);
+    u64 last = 0, gaps = 0;
+    gyroscope.on_report = [&](const host::HubReport& report) {
+      gaps += last && report.time != last + kInterval;
+      last = report.time;
+    };
+    for (u32 i = 0; i < 5; ++i)
+      for (const u32 latency : {200'000u, kInterval}) {
+        EXPECT_EQ(gyroscope.set(kLatency, latency), IoStatus::ok);
+        machine.session.run_for((200 + 7 * i) * soc::kMillisecond);
+      }
+    EXPECT_EQ(gaps, 0u);
+  }
+}
+
 // At the highest rate, the accelerometer delivers each sample in two forms, filtered and unfiltered.
 TEST(Orientation, IsReportedAtMostOnceForEachSample) {
   Booted machine(Chip::bmi284);
