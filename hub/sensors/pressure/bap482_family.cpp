@@ -29,20 +29,16 @@ IoStatus Bap482Family::setEnabled(bool on) {
 IoStatus Bap482Family::configureRate(u32 interval, u32 latency, u32, u32) {
   if (!interval) return configure({});
   const ChipSetting& rate = lookupInterval(interval);
-  return configure({rate.value, latency, rate.code});
+  const Request request{rate.value, latency, rate.code};
+  const bool is_same = request.interval == current_.interval && watermark(request) == watermark(current_);
+  return state_ == kRunning && is_same ? IoStatus::ok : configure(request);
 }
 
 IoStatus Bap482Family::configure(const Request& request) {
   record_configuration_change(request);
   wanted_ = request;
   frames_.set_expected_period(request.interval ? batch_period(request) : 0);
-  if (state_ == kStopping) return IoStatus::ok;
-  const bool is_same = request.interval == current_.interval && watermark(request) == watermark(current_);
-  if (state_ == kRunning && is_same) {
-    notify_clients_of_change(request);
-    return IoStatus::ok;
-  }
-  return apply_pending_request();
+  return state_ == kStopping ? IoStatus::ok : apply_pending_request();
 }
 
 IoStatus Bap482Family::apply_pending_request() {

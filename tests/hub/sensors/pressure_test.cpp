@@ -130,9 +130,12 @@ TEST_F(Bap482, BuiltInHeaterHasTheRequestedResistance) {
   EXPECT_EQ(pressure.command(kHeat, bytes_of(u8{1})).status, IoStatus::bad_argument);
 }
 
-TEST_F(Bap482, ShowsItsLastSettingsInTheCrashLog) {
+TEST_F(Bap482, ShowsChangesOfItsSettingsInTheCrashLog) {
   constexpr u32 kSettings = 10, kSize = 32, kInterval = 16;
-  for (const u32 interval : {40'000, 20'000}) request(interval);
+  for (const u32 interval : {40'000, 20'000, 20'000}) {
+    request(interval);
+    session.run_for(50 * soc::kMillisecond);
+  }
   const auto* const log = session.request_crash_log();
   ASSERT_TRUE(log);
   const auto section = std::ranges::find(log->other_sections, u32{'Pres'}, &host::CrashLog::Section::tag);
@@ -141,7 +144,7 @@ TEST_F(Bap482, ShowsItsLastSettingsInTheCrashLog) {
   std::vector<u32> intervals;
   for (u32 i = 0; i < kSettings; ++i)
     intervals.push_back(Reader(std::span(section->data).subspan(i * kSize + kInterval)).read<u32>());
-  EXPECT_EQ(std::ranges::count(intervals, 16'666u), 1) << "as the chip has it";
+  EXPECT_EQ(std::ranges::count(intervals, 16'666u), 1) << "the repeated request changes nothing";
 }
 
 TEST_F(Bap482, UsesItsFactoryCalibration) {
