@@ -99,6 +99,8 @@ IoStatus Tld3170::setEnabled(bool on) {
   if (status == IoStatus::ok) status = begin_measuring();
   if (status != IoStatus::ok) return HMX_failure(status);
   if (battery_ && is_host_awake()) subscribe_to_battery(true);
+  // The control register already has this value, but the chip's start sequence ends with this write.
+  ignore(write_control());
   discard_samples_for(kStartSettleTime);
   return IoStatus::ok;
 }
