@@ -165,7 +165,7 @@ void VaddeBEVService::set_sample_rate(u32 rate) {
   samples_ = 0;
   HMX_os_log(4, "[VQXBEV] Updating sampling rate: %d ", rate_);
   if (was_running) start_detector();
-  HMX_log(kLogDebug, "[VQXBEV] Rate set to: %d Hz", rate_);
+  HMX_os_log(4, "[VQXBEV] Rate set to: %d Hz", rate_);
 }
 
 // Handles unfiltered samples of the accelerometer.
@@ -297,10 +297,10 @@ IoStatus VaddeBEVService::setProperty(u32 key, Bytes data, Client client) {
     HMX_log(kLogError, "[VQXBEV] Unknown property %u", key);
     return HMXService::setProperty(key, data, client);
   }
+  if (key != kToggleDebug) HMX_os_log(4, "[VQXBEV] Set Property: %s", name);
   if (data.size() < sizeof(u32)) return HMX_failure(IoStatus::bad_argument);
   const u32 value = Reader(data).read<u32>();
   const float number = Reader(data).read<float>();
-  if (key != kToggleDebug) HMX_os_log(4, "[VQXBEV] Set Property: %s", name);
   if (key >= kLowerThreshold && std::isnan(number)) return HMX_failure(IoStatus::bad_argument);
   switch (key) {
     case kEnabled: return enable(data);
@@ -316,7 +316,7 @@ IoStatus VaddeBEVService::setProperty(u32 key, Bytes data, Client client) {
     case kReset: policy_.reset(); break;
     case kToggleDebug:
       is_debugging_ = !is_debugging_;
-      HMX_os_log(4, "[VQXBEV] Toggle Debug: %s", is_debugging_ ? "Yes" : "No");
+      HMX_os_log(4, "[VQXBEV] Set Property: Toggle Debug: %s", is_debugging_ ? "Yes" : "No");
       break;
     case kWristSide:
       if (value == kRight) HMX_os_log(4, "[VQXBEV] Wrist Orientation == RIGHT");
