@@ -1,7 +1,6 @@
 #include "hub/sensors/kinds/pressure_controller.h"
 
 #include "hub/framework/log.h"
-#include "hub/framework/services/reply.h"
 #include "hub/sensors/base/component_check.h"
 #include "hub/sensors/base/sensor.h"
 
@@ -26,13 +25,15 @@ IoStatus PressureController::setProperty(u32 key, Bytes data) {
 }
 
 IoStatus PressureController::getProperty(u32 key, Writer& out) {
+  bool fits = false;
   switch (key) {
-    case kConfiguration: return accelerometer_ ? HMX_reply(out, configuration_) : IoStatus::ok;
-    case kIsEnabled: return HMX_reply_u32(out, is_enabled_);
-    case kIsSupported: return HMX_reply_u32(out, 1);
-    case kIsActive: return HMX_reply_u32(out, is_active());
+    case kConfiguration: fits = !accelerometer_ || out.write(configuration_); break;
+    case kIsEnabled: fits = out.write(u32{is_enabled_}); break;
+    case kIsSupported: fits = out.write(u32{1}); break;
+    case kIsActive: fits = out.write(u32{is_active()}); break;
     default: return IoStatus::bad_argument;
   }
+  return fits ? IoStatus::ok : HMX_failure(IoStatus::bad_argument);
 }
 
 IoStatus PressureController::configure(const PressureCompensation& configuration) {
