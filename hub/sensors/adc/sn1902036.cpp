@@ -67,8 +67,9 @@ IoStatus SN1902036::start(RunLoop& main) {
 // Writes special values to the threshold registers, with which the chip signals the end of each conversion on its pin
 // instead of comparing the results.
 IoStatus SN1902036::write_thresholds() {
-  const IoStatus status = write(kLowThreshold, 0);
-  return status == IoStatus::ok ? write(kHighThreshold, 0x8000) : HMX_failure(status);
+  IoStatus status = write(kLowThreshold, 0);
+  if (status == IoStatus::ok) status = write(kHighThreshold, 0x8000);
+  return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
 // Functions that operate the chip.
