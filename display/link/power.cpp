@@ -45,7 +45,8 @@ void link_route_power_callback(void*, const KSQ_power_change& change) {
       on_host_awake();
       return;
     }
-    // Only this state waits until the host has called `quiesce`. A host that is being switched off may be unable to.
+    // Only a transition to sleep waits until the host has called `quiesce`. A host that is being switched off may be
+    // unable to call it.
     while (power_gate && change.to == KSQ_POWER_SLEEP) link.workloop.commandSleep(&power_gate);
     is_host_falling_asleep = false;
     record_host_awake(false);

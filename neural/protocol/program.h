@@ -65,7 +65,7 @@ struct ProcedureCall {
   u32 buffer_count;
   u32 unused3;
   ProgramBuffer statistics;
-  ProgramBuffer buffers[kMaxCallBuffers];  // the command may end after the last one in use
+  ProgramBuffer buffers[kMaxCallBuffers];  // the command may end after the last buffer in use
 };
 static_assert(sizeof(ProcedureCall) == 3160);
 

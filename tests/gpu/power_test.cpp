@@ -70,7 +70,7 @@ TEST_F(GpuPower, IsOffPartOfTheTimeIfItsUseIsCapped) {
   EXPECT_NEAR(static_cast<double>(on) / static_cast<double>(last - first), 0.4, 0.05);
 }
 
-TEST_F(GpuPower, FastPowerLimiterNeedsNoParametersOfTheOtherOne) {
+TEST_F(GpuPower, FastPowerLimiterNeedsNoParametersOfTheNormalOne) {
   GpuPowerRecord& record = *machine.driver.power.record;
   record.power_limiter = {};
   record.has_fast_limiter = 1;

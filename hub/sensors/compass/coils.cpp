@@ -88,7 +88,7 @@ void Tld3170::resume_measuring() {
   const bool was_on = is_running();
   control_.rate = expected_rate_;
   control_.mode = kBatchMode;
-  ignore(write_control());  // the chip measures again before it is set up anew
+  ignore(write_control());  // the chip has to measure again before wake() configures it
   if (const IoStatus status = wake(); status != IoStatus::ok) ignore(HMX_failure(status));
   if (!was_on) return;
   control_.mode = state() == kSingleSamples ? kSingleSampleMode : kBatchMode;

@@ -28,7 +28,7 @@ struct Command {
   u16 size = 0, min_size = 0;          // size of the record, and the smallest size that hosts may send
   Acknowledgement (*answer)(void* receiver, void* record) = nullptr;
 
-  // For records of which hosts may send only the first `bytes`.
+  // Returns this command for a record of which hosts may send only the first `bytes` bytes.
   constexpr Command with_min_size(u16 bytes) const {
     Command shorter = *this;
     shorter.min_size = bytes;

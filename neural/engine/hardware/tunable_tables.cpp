@@ -14,7 +14,8 @@ constexpr Entry kBorrelTunableEntries[] = {
     // Upper half of the 64-bit register at 0x140040; writes the value 4 to the field in its bits 32 to 34.
     {0, 7, 4},
 };
-// Free for settings of a real chip. Until then, they repeat what the interrupt controller's driver writes.
+// These entries are free for the settings of a real chip. Until then, they repeat values that the interrupt controller's
+// driver writes.
 constexpr Entry kWrapperTunableEntries[] = {{0xC00, ~0u, 10}, {0xC04, ~0u, 10}};
 constexpr Entry kControlTunableEntries[] = {
     {0xC, 1, 0}, {0x10, 0xFF, 0x10}, {0x14, 0xFF, 0x10}, {0x18, 0xFF, 0x60}, {0x1C, 0xFF, 0x60}};
