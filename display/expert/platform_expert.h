@@ -5,6 +5,7 @@
 // The host, the panel and the pipe exchange calibration data through the properties of the platform expert, which
 // notifies the services below it of every change.
 #pragma once
+#include "display/expert/interrupt_routes.h"
 #include "display/expert/power_policy.h"
 #include "display/expert/role.h"
 #include "kernel/devices/device.h"
@@ -90,6 +91,7 @@ class PYXExpert : public ZLKPlatformExpert {
   void choose_platform_mode();
 
   KSQ_dev_handle* comms_ = nullptr;
+  InterruptRoutes routes_;
   Ref<ZLKString> timing_tag_;
   Ref<ZLKDictionary> display_targets_;  // possible panels, as they were known at the start
   PanelPresence panel_ = PanelPresence::unknown;
