@@ -72,6 +72,13 @@ void InterruptController::set_interrupt_line(u32 specifier, bool level) {
   update();
 }
 
+void InterruptController::connect(u32 specifier, bool is_connected) {
+  const InterruptLine line = parse(specifier);
+  if (line.kind != LineType::external) throw std::runtime_error("only external lines can be disconnected");
+  set_bit(disconnected_[line.number / 32], line.number % 32, !is_connected);
+  update();
+}
+
 void InterruptController::raise(u32 specifier) {
   const InterruptLine line = parse(specifier);
   if (line.kind != LineType::external) throw std::runtime_error("software raises external lines only");
@@ -96,7 +103,7 @@ bool InterruptController::is_masked(u32 specifier) const {
 
 u32 InterruptController::next_pending() const {
   for (u32 i = 0; i < kExternalLineWordCount; ++i)
-    if (const u32 pending = (external_[i] | raised_[i]) & ~mask_[i])
+    if (const u32 pending = ((external_[i] & ~disconnected_[i]) | raised_[i]) & ~mask_[i])
       return specifier(LineType::external, 32 * i + static_cast<u32>(std::countr_zero(pending)));
   if (mailbox_) return specifier(LineType::mailbox, static_cast<u32>(std::countr_zero(mailbox_)));
   for (u32 i = 0; i < 2; ++i)

@@ -16,6 +16,8 @@ class InterruptController : public Device {
   std::function<void(bool level)> irq, fiq;  // inputs of the core
 
   void set_interrupt_line(u32 specifier, bool level);
+  // Connects or disconnects an external line. While it is disconnected, its level has no effect.
+  void connect(u32 specifier, bool is_connected);
   void raise(u32 specifier);  // sets an external line by software; it stays set until the firmware clears it
   // Pending fast interrupts, one bit each; the firmware treats each of them as fatal.
   void set_pending_fiqs(u32 reason);
@@ -33,7 +35,7 @@ class InterruptController : public Device {
   void reset(u32 value);
   void update();
 
-  std::array<u32, kExternalLineWordCount> external_{}, raised_{}, mask_{~0u, ~0u, ~0u, ~0u};
+  std::array<u32, kExternalLineWordCount> external_{}, disconnected_{}, raised_{}, mask_{~0u, ~0u, ~0u, ~0u};
   u32 mailbox_ = 0;              // levels of the mailbox lines 0 to 11; only the mailbox block masks them
   std::array<u32, 2> groups_{};  // levels of the group lines 0 to 7 and 8 to 15, one bit for each line
   std::array<bool, 2> group_masked_{true, true};

@@ -1,4 +1,5 @@
-// Selects which interrupts of the display's hardware reach this coprocessor.
+// Selects which interrupts of the display's hardware reach this coprocessor. The registers can lose their content with
+// the coprocessor's power, so the selection is also stored here.
 #pragma once
 #include "kernel/devices/window.h"
 #include "kernel/scheduler/lock.h"
@@ -14,7 +15,9 @@ class InterruptRoutes {
   // Selects or deselects the interrupts in `mask`. The threads of the pipe and of the panel's link use the same group,
   // at any time. `group` is from 2 to 7.
   void set(Registers registers, u32 group, u32 mask, bool on);
+  void restore(Registers registers);  // selects interrupts again whose selection was lost
 
  private:
   _ksq_lock lock_;
+  u32 masks_[8] = {};  // by group; protected by `lock_`
 };

@@ -36,4 +36,13 @@ TEST_F(InterruptRoutesTest, ThreadsCanChangeTheSameGroupAtTheSameTime) {
   routes.set(mapped, kGroup, kLink, true);
   EXPECT_EQ(registers.get(kMask), kLink | kController);
 }
+
+TEST_F(InterruptRoutesTest, LostSelectionsAreRestored) {
+  for (const u32 mask : {kLink, kController}) routes.set(mapped, kGroup, mask, true);
+  routes.set(mapped, kGroup, kLink, false);
+  registers.clear();
+  registers.logs = true;
+  for (int again = 0; again < 2; ++again) routes.restore(mapped);
+  EXPECT_EQ(registers.writes, (std::vector<soc::RegisterStorage::Write>{{kMask, 4, kController}}));
+}
 }  // namespace

@@ -67,7 +67,9 @@ void PYXExpert::start_power_management() {
 bool PYXExpert::handlePowerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states, void*) {
   constexpr u32 kGroup = 6, kMask = 0x30;
   if (source.kind != ZLKPowerSource::local || states.next != KSQ_POWER_ON) return true;
-  return setInterruptRoute(kGroup, kMask, true) == IoStatus::ok;
+  const IoStatus status = setInterruptRoute(kGroup, kMask, true);
+  routes_.restore(*comms_);  // for hardware that has kept its power, such as the display's controller
+  return status == IoStatus::ok;
 }
 
 IoStatus PYXExpert::requestPowerAssertion(bool hold, ZLKService& service) {

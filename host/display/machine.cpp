@@ -41,9 +41,12 @@ void DisplayMachine::connect_panel() {
   chip.add_device(chip::kDsiPhyAddress, chip::kDsiPhySize, link.clocks, {chip::kDsiPowerRegister});
   chip.add_device(chip::kDsiQueueAddress, chip::kDsiQueueSize, link.queue, {chip::kDsiPowerRegister});
   chip.power_manager.connect(chip::kDsiPowerRegister, [this] { link.power_off(); });
-  for (const chip::MemoryWindow& window : chip::kDisplayMemoryWindows)
-    if (window.name == std::string_view("wake timer"))
-      chip.core.add_device(window.address, window.size, wake_timer);
+  for (const chip::MemoryWindow& window : chip::kDisplayMemoryWindows) {
+    const std::string_view name = window.name;
+    if (name == "wake timer") chip.core.add_device(window.address, window.size, wake_timer);
+    if (name == "comms") chip.core.add_device(window.address, window.size, interrupt_routes);
+  }
+  chip.on_power_down = [this] { interrupt_routes.power_off(); };
   const struct {
     u32 key;
     soc::MipiPanel::Line line;

@@ -7,6 +7,7 @@
 #include "host/display/sessions.h"
 #include "host/machine.h"
 #include "soc/display/dsi.h"
+#include "soc/display/interrupt_routes.h"
 #include "soc/display/pipe.h"
 #include "soc/display/wake_timer.h"
 
@@ -20,6 +21,7 @@ class DisplayMachine : public Machine {
   void boot();  // boots the image and starts the display
 
   soc::DisplayPipe pipe{chip};
+  soc::InterruptRoutes interrupt_routes{chip.interrupts};
   soc::WakeTimer wake_timer{chip, [this] { pipe.raise(soc::DisplayPipe::kWakeUpInterruptBit); }};
   soc::MipiPanel panel{chip};
   soc::DsiLink link{chip, panel};
