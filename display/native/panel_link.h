@@ -35,7 +35,7 @@ struct NativePanelLink : private PanelLink::Owner {
   }
 
   void power_on_panel() {
-    for (const auto line : {soc::MipiPanel::vdd, soc::MipiPanel::dvdd, soc::MipiPanel::vci}) {
+    for (const auto line : {soc::MipiPanel::dvdd, soc::MipiPanel::vdd, soc::MipiPanel::vci}) {
       panel.set(line, true);
       chip.run_for(10 * soc::kMillisecond);
     }

@@ -50,15 +50,18 @@ void DisplayMachine::connect_panel() {
   const struct {
     u32 key;
     soc::MipiPanel::Line line;
-    u32 on;
-  } lines[] = {{'rBK2', soc::MipiPanel::vdd, 0x0501'0001},
-               {'rBK3', soc::MipiPanel::dvdd, 0x0502'0001},
-               {'rLD5', soc::MipiPanel::vci, 1},
-               {'gP08', soc::MipiPanel::clock, 0x0300'0004},
-               {'gP0c', soc::MipiPanel::reset, 0x0300'0001}};
-  for (const auto& [key, line, on] : lines)
-    controller.actions[key] = [this, line, on](std::span<const std::byte> value) {
-      panel.set(line, Reader(value).read<u32>() == on);
+    u32 on, off;
+  } lines[] = {{'rBK2', soc::MipiPanel::vdd, 0x0501'0001, 0x0501'0000},
+               {'rBK3', soc::MipiPanel::dvdd, 0x0502'0001, 0x0502'0001},
+               {'rLD5', soc::MipiPanel::vci, 1, 0},
+               {'gP08', soc::MipiPanel::clock, 0x0300'0004, 0x0300'0001},
+               {'gP0c', soc::MipiPanel::reset, 0x0300'0001, 0xFFFF'0024}};
+  for (const auto& [key, line, on, off] : lines)
+    controller.actions[key] = [this, line, on, off](std::span<const std::byte> bytes) {
+      const u32 value = Reader(bytes).read<u32>();
+      if (value != on && value != off)
+        panel.protocol_errors.push_back("a supply or pin was set to an unknown value");
+      panel.set(line, value == on);
       return std::vector<std::byte>();
     };
 }

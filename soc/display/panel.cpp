@@ -25,7 +25,8 @@ enum PanelCommand : u8 {
   kReadGlassSerial = 0xE4,
   kSupplyVoltage = 0xE5,
 };
-constexpr u8 kReadPacketType = 0x14, kSetMaxReturnSizePacketType = 0x37;  // packet types
+constexpr u8 kCommandPacketType = 0x05, kReadPacketType = 0x14,
+             kSetMaxReturnSizePacketType = 0x37;  // packet types
 
 u32 pair(std::span<const u8> bytes, std::size_t index) { return bytes[index] << 8 | bytes[index + 1]; }
 }  // namespace
@@ -35,6 +36,11 @@ void MipiPanel::set(Line line, bool on) {
   const bool was_powered = is_powered();
   lines_[line] = on;
   switches.push_back({chip_.now(), line, on});
+  if (on && ((line == vdd && !lines_[dvdd]) || (line == vci && !lines_[vdd])))
+    protocol_errors.push_back("the supplies were switched on in the wrong order");
+  if (line <= vci && !lines_[reset])
+    protocol_errors.push_back("a supply was switched while the reset was not asserted");
+  if (line == reset && !on && !lines_[clock]) protocol_errors.push_back("the reset ended without a clock");
   if (line == vdd) vdd_switched_ = chip_.now();
   if (line == vci && on) check_delay(vdd_switched_, kMillisecond, "VCI was switched on too soon after VDD");
   if (line == reset && !on) {
@@ -71,10 +77,13 @@ void MipiPanel::receive(u8 type, const std::vector<u8>& bytes) {
   check_delay(reset_ended_, 5 * kMillisecond, "a packet was sent too soon after the reset");
   packets.push_back({chip_.now(), type, bytes});
   if (bytes.empty() || type == kReadPacketType) return;
-  if (type == kSetMaxReturnSizePacketType)
+  if (type == kSetMaxReturnSizePacketType) {
     max_answer_size_ = bytes[0];
-  else
-    execute({bytes[0], std::span(bytes).subspan(1)});
+    return;
+  }
+  // A short packet always has two bytes. Without a parameter, the second one has no meaning.
+  const std::span all(bytes);
+  execute({bytes[0], type == kCommandPacketType ? std::span<const u8>() : all.subspan(1)});
 }
 
 void MipiPanel::execute(const Command& command) {
