@@ -118,10 +118,10 @@ u32 BrightnessOLED::nitsToDBV(float nits) {
                               : "No calibration data found. Cannot convert nits to uint32_t");
     return kNoDBV;
   }
-  ltq_log(kLtqEvents, "%d nits / 10000 = %d dbv, maxNits: %d", static_cast<int>(nits * 10000), dbv,
-          fixed_to_int(known->max_nits));
   last_nits_ = nits;
   report(nits, dbv);
+  ltq_log(kLtqEvents, "%d nits / 10000 = %d dbv, maxNits: %d", static_cast<int>(nits * 10000), dbv,
+          fixed_to_int(known->max_nits));
   return dbv;
 }
 

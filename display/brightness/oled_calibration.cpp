@@ -42,18 +42,19 @@ OledCalibration::PeakBrightnessLimit OledCalibration::limit_peak_brightness(u32 
 // pairs of nits and DBV in descending order.
 std::optional<MeasuredBrightness> read_measured_brightness(std::span<const std::byte> record) {
   constexpr std::size_t kHead = 3, kDefaultSize = 92;
+  constexpr const char* kLogName = "loadCalibration";  // the log shows the caller's name
   const auto words = read_big_endian_words(record);
   if (words.size() < kHead) return std::nullopt;
   const std::size_t pairs = (words.size() - kHead) / 2;
-  ltq_log(kLtqEvents, "%s: major=0x%x minor=0x%x\n", __func__, words[0] & 0xFF, words[0] >> 8);
-  ltq_log(kLtqEvents, "%s: maxNits-maxDBV=%d-%d \n", __func__, words[1] >> 16, words[2] >> 16);
+  ltq_log(kLtqEvents, "%s: major=0x%x minor=0x%x\n", kLogName, words[0] & 0xFF, words[0] >> 8);
+  ltq_log(kLtqEvents, "%s: maxNits-maxDBV=%d-%d \n", kLogName, words[1] >> 16, words[2] >> 16);
   for (std::size_t i = 0; i < pairs; ++i)
-    ltq_log(kLtqCalls, "%s: nits-dbv=%d-%d, i=%d \n", __func__, words[kHead + 2 * i] >> 16,
+    ltq_log(kLtqCalls, "%s: nits-dbv=%d-%d, i=%d \n", kLogName, words[kHead + 2 * i] >> 16,
             words[kHead + 2 * i + 1] >> 16, static_cast<int>(i));
   const auto as_fixed = [](u32 word) { return static_cast<s32>(static_cast<float>(static_cast<s32>(word))); };
   const u32 lowest = pairs ? words[kHead + 2 * (pairs - 1)] : words[1];
   const MeasuredBrightness measured{as_fixed(words[1]), as_fixed(lowest), words[2] >> 16};
-  ltq_log(kLtqEvents, "%s: %s maxNits= %u maxDBV= %u minNits= %u \n", __func__,
+  ltq_log(kLtqEvents, "%s: %s maxNits= %u maxDBV= %u minNits= %u \n", kLogName,
           record.size() == kDefaultSize ? "BacklightCalibrationTable" : "loop parsing",
           measured.max_nits >> 16, measured.dbv_max, measured.min_nits >> 16);
   if (measured.max_nits <= 0 || !measured.dbv_max) return std::nullopt;  // the factory wrote no values

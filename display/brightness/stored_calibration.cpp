@@ -35,13 +35,14 @@ void BrightnessOLED::loadCalibration() {
   const auto data = read_data_property(kMeasuredBrightnessKey, __func__);
   if (!data || data->getLength() == 0) return;
   auto known = calibration();
+  if (known)
+    ltq_log(kLtqEvents, "%s: Original maxNits= %u maxDBV= %u minNits= %u \n", __func__,
+            known->max_nits / 65536, known->dbv_max, known->min_nits / 65536);
   const auto measured = read_measured_brightness(data->bytes());
   if (!known || !measured) {
     zlk_log(kLogErrors, "%s: %s is not used", __func__, kMeasuredBrightnessKey);
     return;
   }
-  ltq_log(kLtqEvents, "%s: Original maxNits= %u maxDBV= %u minNits= %u \n", __func__, known->max_nits / 65536,
-          known->dbv_max, known->min_nits / 65536);
   known->max_nits = measured->max_nits;
   known->min_nits = measured->min_nits;
   known->dbv_max = measured->dbv_max;
@@ -59,11 +60,12 @@ void BrightnessOLED::loadAndExportWhitepointCorrectionTable2() {
   }
   if (data->getLength() == 0) return;
   auto words = read_big_endian_words(data->bytes());
-  const u32 version = words[0] & 0xFF;
-  ltq_log(kLtqEvents, "%s: major=0x%x\n", __func__, version);
-  const bool is_table =
-      is_white_point_table(words.size()) &&
-      processWhitepointCorrectionTable2(version, words.data(), static_cast<u32>(words.size()));
+  bool is_table = is_white_point_table(words.size());
+  if (is_table) {
+    const u32 version = words[0] & 0xFF;
+    ltq_log(kLtqEvents, "%s: major=0x%x\n", __func__, version);
+    is_table = processWhitepointCorrectionTable2(version, words.data(), static_cast<u32>(words.size()));
+  }
   if (!is_table) {
     exportWhitepointCorrectionTable2({});
     return;

@@ -246,6 +246,36 @@ TEST(Brightness, UsesThePanelsFactoryCalibration) {
   EXPECT_THROW(expert.property("display-backlight-compensation-v1"), std::runtime_error);
 }
 
+// Developers check the factory's data with these lines.
+TEST(Brightness, LogsEachStepOfACalibration) {
+  host::DisplayMachine display;
+  display.session.image.patches().set('name', "pyx");
+  display.session.image.patches().set('bArg', "gxv_vistub=1 pyx-zlk-log=0x38 ltq_pyx_log_level=3");
+  display.session.boot();
+  display.sessions(34).connect();
+  const auto log_of = [&](const char* key, std::string_view data) {
+    display.session.syslog.lines.clear();
+    EXPECT_EQ(display.sessions(34)["pyxexpert-service"].set(key, to_display_bytes(data)), IoStatus::ok);
+    display.session.run_for(soc::kMillisecond);
+    std::string text;
+    for (const host::LogLine& line : display.session.syslog.lines)
+      if (line.text.starts_with("[ZLK]")) text += line.text.substr(5);
+    return text;
+  };
+  const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0\0\x64\0\0\0\x80\0\0", 20);
+  EXPECT_EQ(log_of("OLED-backlight-calibration", measured),
+            "loadCalibration: OLED-backlight-calibration length=20\n"
+            "loadCalibration: Original maxNits= 1000 maxDBV= 851 minNits= 5 \n"
+            "loadCalibration: major=0x1 minor=0x0\n"
+            "loadCalibration: maxNits-maxDBV=600-851 \n"
+            "loadCalibration: nits-dbv=100-128, i=0 \n"
+            "loadCalibration: loop parsing maxNits= 600 maxDBV= 851 minNits= 100 \n"
+            "loadCalibration: Calibrated maxNits= 600 maxDBV= 851 minNits= 100 \n"
+            "loadAndExportWhitepointCorrectionTable2: display-backlight-compensation not found\n");
+  EXPECT_EQ(log_of("display-backlight-compensation", std::string(24, 3)),
+            "loadAndExportWhitepointCorrectionTable2: display-backlight-compensation length=24\n");
+}
+
 TEST(Brightness, HostCanReadTheStateOfBrightnessControl) {
   Display display;
   const auto state =
