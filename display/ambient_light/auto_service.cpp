@@ -127,6 +127,9 @@ std::optional<LTQRamp> LTQAutoService::evaluate(float lux, bool is_forced) {
           thousandths(current_nits()), thousandths(target_nits_), is_forced);
   const float noticed = brightness_level(target_nits_) - brightness_level(requested_display_nits());
   LTQRamp ramp = make_ramp(ramp_seconds(noticed), "autobrightness ramp");
+  ltq_log(kLtqEvents, "Ramp: targetNits = %d/1000, currentNits = %d/1000 duration = %llu (us) freq = %d/1000",
+          thousandths(target_nits_), thousandths(change.current_nits),
+          static_cast<unsigned long long>(ramp.duration), thousandths(ramp.frequency));
   ramp.step = [this](float, u64 remaining) {
     if (!remaining) reset_ramp();
   };
@@ -174,9 +177,6 @@ LTQRamp LTQAutoService::make_ramp(float seconds, const char* name) {
   const u64 duration = static_cast<u64>(seconds * 1'000'000);
   const float frequency =
       ramp_steps_per_second((target_nits_ - from) / (static_cast<float>(duration) / 1'000'000));
-  ltq_log(kLtqEvents, "Ramp: targetNits = %d/1000, currentNits = %d/1000 duration = %llu (us) freq = %d/1000",
-          thousandths(target_nits_), thousandths(current_nits()), static_cast<unsigned long long>(duration),
-          thousandths(frequency));
   ramp_end_ = target_nits_;
   return {.start = from,
           .end = target_nits_,

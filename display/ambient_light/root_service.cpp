@@ -56,11 +56,12 @@ void LTQRootService::remove_always_on_client(const LTQBEVServiceEPClient& client
 }
 
 Ref<ZLKObject> LTQRootService::getProperty(const ZLKObject& key, const ZLKService* requester) const {
-  ltq_log(kLtqCalls, "%s called for key: %s", __func__, key_to_text(key));
+  constexpr const char* kLogName = "copyProperty";
+  ltq_log(kLtqCalls, "%s called for key: %s", kLogName, key_to_text(key));
   const auto all = peers();
   for (const auto& peer : *all)
     if (auto value = static_cast<LTQService&>(*peer).copyLTQProperty(key)) return value;
-  ltq_log(kLtqCalls, "%s: property returned NULL from peer services for key: %s, calling super", __func__,
+  ltq_log(kLtqCalls, "%s: property returned NULL from peer services for key: %s, calling super", kLogName,
           key_to_text(key));
   return LTQService::getProperty(key, requester);
 }
