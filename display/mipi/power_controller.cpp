@@ -38,7 +38,7 @@ void VelkoPYXMIPIPowerController::publish() {
   AV_LOG(kAvInfo, "start", "_panelVDDToVCIDelayUS %d", settings.delays.vdd_to_vci);
   AV_LOG(kAvInfo, "start", "_powerOnToResetDelayUS %d us", settings.delays.power_to_reset);
   AV_LOG(kAvInfo, "start", "_panelVCIToDVDDDelayUS %d us", settings.delays.vci_to_dvdd);
-  AV_LOG(kAvInfo, "start", "_requiresRemotePower %d", settings.needs_remote_power);
+  if (settings.needs_remote_power) AV_LOG(kAvInfo, "start", "_requiresRemotePower %d", 1);
   setNumberProperty("vdd-vci-delay-us", settings.delays.vdd_to_vci);
   setNumberProperty("vci-dvddoff-delay-us", settings.delays.vci_to_dvdd);
   setNumberProperty("poweron-resetb-delay-us", settings.delays.power_to_reset);
@@ -47,7 +47,7 @@ void VelkoPYXMIPIPowerController::publish() {
 IoStatus VelkoPYXMIPIPowerController::panelPowerSequence(bool on) {
   const IoStatus status =
       supplies_.set_panel_power(on, [this](bool on) { return setRemoteDisplayPower(on, 0); });
-  AV_LOG(kAvInfo, __func__, "%s %sable", __func__, on ? "en" : "dis");
+  if (status == IoStatus::ok) AV_LOG(kAvInfo, __func__, "%s %sable", __func__, on ? "en" : "dis");
   return status;
 }
 

@@ -48,7 +48,8 @@ IoStatus Panel::write_brightness() {
   const u32 level = __atomic_load_n(&brightness_, __ATOMIC_SEQ_CST);
   if (level == kNone) return IoStatus::ok;
   const auto [first, second] = encode_brightness(level, settings_.brightness_encoding);
-  return report(send(kPanelGenericLongWrite, {kPanelBrightness, first, second}), "tell_brightness");
+  return report(send(kPanelGenericLongWrite, {kPanelBrightness, first, second}),
+                "setBrightnessLevelOccurred");
 }
 
 IoStatus Panel::enableBrightnessControl(bool enable) {

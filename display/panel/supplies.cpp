@@ -30,7 +30,7 @@ PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKStr
 
 // Switches a supply on or off. If the coprocessor sleeps in the meantime, the write fails, and is repeated when the
 // coprocessor has woken up.
-IoStatus PanelSupplies::write(const std::optional<SmcLineSwitch>& line, bool on) {
+IoStatus PanelSupplies::write(const std::optional<SmcLineSwitch>& line, bool on, const char* function) {
   const auto controller = controller_();
   if (!line || !controller) return IoStatus::ok;
   const u32 value = on ? line->on : line->off;
@@ -42,26 +42,26 @@ IoStatus PanelSupplies::write(const std::optional<SmcLineSwitch>& line, bool on)
   }
   if (status != IoStatus::ok) {
     last_error_ = status;
-    AV_LOG_FOR(AVClass::controller, kAvError, __func__, "ret=%x", static_cast<u32>(status));
+    AV_LOG_FOR(AVClass::controller, kAvError, function, "ret=%x", static_cast<u32>(status));
   }
   return status;
 }
 
 // Stops at the first supply that fails. The supplies that were already switched on stay on.
 IoStatus PanelSupplies::switch_on() {
-  IoStatus status = write(settings_.dvdd, true);
-  if (status == IoStatus::ok) status = write(settings_.vdd, true);
+  IoStatus status = write_supply(settings_.dvdd, true);
+  if (status == IoStatus::ok) status = write_supply(settings_.vdd, true);
   if (status != IoStatus::ok || !settings_.vci) return status;
   pyx_delay(settings_.delays.vdd_to_vci, 1000);
-  return write(settings_.vci, true);
+  return write_supply(settings_.vci, true);
 }
 
 IoStatus PanelSupplies::switch_off() {
-  IoStatus status = write(settings_.vdd, false);
-  if (status == IoStatus::ok) status = write(settings_.vci, false);
+  IoStatus status = write_supply(settings_.vdd, false);
+  if (status == IoStatus::ok) status = write_supply(settings_.vci, false);
   if (status != IoStatus::ok || !settings_.dvdd) return status;
   pyx_delay(settings_.delays.vci_to_dvdd, 1000);
-  return write(settings_.dvdd, false);
+  return write_supply(settings_.dvdd, false);
 }
 
 IoStatus PanelSupplies::set_panel_power(bool on, const std::function<IoStatus(bool on)>& switch_remote) {

@@ -46,7 +46,12 @@ class PanelSupplies : public PanelResetAndClock {
   const PanelSupplySettings& settings() const { return settings_; }
 
  private:
-  IoStatus write(const std::optional<SmcLineSwitch>& line, bool on);
+  // `function` is shown in the log if this fails.
+  IoStatus write(const std::optional<SmcLineSwitch>& line, bool on,
+                 const char* function = __builtin_FUNCTION());
+  IoStatus write_supply(const std::optional<SmcLineSwitch>& line, bool on) {
+    return write(line, on, "panelPowerSequence");
+  }
   bool can_switch(const std::optional<SmcLineSwitch>& line) const { return line && controller_(); }
   IoStatus switch_on();
   IoStatus switch_off();

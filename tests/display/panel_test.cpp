@@ -107,7 +107,9 @@ TEST(Panel, StartsAfterASupplyHasFailedOnce) {
     EXPECT_EQ(static_cast<u32>(panel.set_power(true)), 0xE008'0084) << key;
     display.controller.actions.insert(std::move(refused));
   }
-  EXPECT_TRUE(display.session.syslog.has_line("::start ret=0xe00002bc"));
+  for (const char* const line :
+       {"::start ret=0xe00002bc", "panelPowerSequence ret=e0080084", "enableDispRefClock ret=e0080084"})
+    EXPECT_TRUE(display.session.syslog.has_line(line)) << line;
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_TRUE(display.panel.is_on());
 }
