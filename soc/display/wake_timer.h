@@ -19,7 +19,8 @@ class WakeTimer : public RegisterStorage {
     if (offset != kControl) return;
     alarm_.cancel();
     const u64 time = get(4) << 32 | get(0), now = chip_.ticks();
-    if (value & kArmed) alarm_.set(time > now ? (time - now) * kMicrosecond / 24 : 1);
+    // A time in the past never comes. The firmware must not set one, since the coprocessor would not wake up.
+    if (value & kArmed && time > now) alarm_.set((time - now) * kMicrosecond / 24);
   }
 
   u32 wake_ups = 0;
