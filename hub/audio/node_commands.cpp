@@ -135,12 +135,12 @@ IoStatus handle_node_command(Bytes packet, Writer& out) {
   const auto header = reader.read<AudioPacket>();
   if (reader.failed())
     return log_node_failure(FailureKind::condition, "!(sizeof(struct SubPacket) > inBufferSize)",
-                            IoStatus::bad_argument, "take_node_command");
+                            IoStatus::bad_argument);
   const Reader payload(reader.read_bytes(u64{header.length} - sizeof header));
-  if (reader.failed()) return log_node_failure(IoStatus::bad_argument, "take_node_command");
+  if (reader.failed()) return log_node_failure(IoStatus::bad_argument);
   const u32 code = static_cast<u32>(header.kind);
   if (code - kFirstNodeCommand < std::size(kHandlers))
     return kHandlers[code - kFirstNodeCommand](payload, out);
   HMX_log(kLogAudioError, "bad command code: 0x%x", code);
-  return log_node_failure(IoStatus::bad_argument, "take_node_command");
+  return log_node_failure(IoStatus::bad_argument);
 }

@@ -138,8 +138,7 @@ IoStatus AmplifierProgrammer::write_next_words() {
   constexpr u64 kPause = 150;  // in microseconds
   const u32 all = static_cast<u32>((data_.size() + sizeof(u32) - 1) / sizeof(u32));
   const u32 count = std::min(kMaxWords, all - written_);
-  const IoStatus status =
-      log_node_failure(FailureKind::call, "ret", write_words(written_, count), "write_some");
+  const IoStatus status = log_node_failure(FailureKind::call, "ret", write_words(written_, count));
   pause_ = kPause;
   if (status != IoStatus::ok) return ++failures_ == kMaxFailures ? status : IoStatus::ok;
   failures_ = 0;

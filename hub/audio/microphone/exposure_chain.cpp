@@ -23,7 +23,7 @@ class ExposureChain final : public InputChain {
     Writer all({reinterpret_cast<u8*>(&values_), sizeof values_});
     const AudioNode* const microphone = audio_node(pdm0);
     const IoStatus status = microphone ? microphone->getProperty(property, all) : IoStatus::no_device;
-    if (status != IoStatus::ok) return log_node_failure(status, "get_figure");
+    if (status != IoStatus::ok) return log_node_failure(status);
     const u32 first = values_.count ? values_.values[0] : 0;
     return out.write(first) ? IoStatus::ok
                             : node_property::refuse_small_output(out.remaining(), sizeof first);
@@ -48,8 +48,8 @@ class ExposureChain final : public InputChain {
   };
   IoStatus forward_control_message(const ControlMessage& message) {
     const auto* const node = static_cast<const ListenerNode*>(audio_node(sen0));
-    if (!node || !node->listener) return log_node_failure(IoStatus::no_device, "pass_on");
-    if (message.size > message.payload.size()) return log_node_failure(IoStatus::bad_argument, "pass_on");
+    if (!node || !node->listener) return log_node_failure(IoStatus::no_device);
+    if (message.size > message.payload.size()) return log_node_failure(IoStatus::bad_argument);
     const IoStatus status =
         node->listener->control(message.type, std::span(message.payload).first(message.size));
     if (status == IoStatus::ok) message_ = message;

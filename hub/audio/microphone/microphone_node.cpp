@@ -143,7 +143,7 @@ class MicrophoneNode final : public AudioNode {
     if (frequency && !is_fast_clock_requested() && (clock.source == 'off ' || clock.frequency != frequency))
       return log_node_failure(FailureKind::condition,
                               "!((mEnableCount > 0) && (cfg.mFreq != mCurrentClkCfg.mFreq))",
-                              IoStatus::unsupported, "use_settings");
+                              IoStatus::unsupported);
     usual_clock_ = clock;
     return update_hardware();
   }

@@ -56,8 +56,7 @@ IoStatus check_access_range(u64 offset, u64 size) {
        offset <= kMemorySize && size <= kMemorySize - offset},
   };
   for (const auto& [text, holds] : conditions)
-    if (!holds)
-      return log_driver_failure(FailureKind::condition, text, IoStatus::bad_argument, "check_place");
+    if (!holds) return log_driver_failure(FailureKind::condition, text, IoStatus::bad_argument);
   return IoStatus::ok;
 }
 }  // namespace

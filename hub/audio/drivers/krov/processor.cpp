@@ -22,10 +22,11 @@ class AudioProcessorControl::Operation {
   }
   Operation(const Operation&) = delete;
 
-  bool check_step(const char* step, IoStatus status) {
+  bool check_step(const char* step, IoStatus status, const char* function = __builtin_FUNCTION(),
+                  int line = __builtin_LINE()) {
     if (status != IoStatus::ok && is_debugged_)
       KSQ_abort("KessaAudioDrivers panicked.. condition failed: (%s) != 0", step);
-    status_ = first_failure(status_, log_driver_failure(FailureKind::call, step, status, "did"));
+    status_ = first_failure(status_, log_driver_failure(FailureKind::call, step, status, function, line));
     return status == IoStatus::ok;
   }
   IoStatus status() const { return status_; }
@@ -49,22 +50,23 @@ IoStatus AudioProcessorControl::configure(Bytes firmware) {
   const LockGuard guard(audio_drivers_lock);
   if (is_on()) return log_driver_failure(FailureKind::call, "_getNextState(kConfigure)", IoStatus::not_found);
   Operation operation(*this, AudioEvent::processor_firmware_loaded, kMaxRecordBytes);
-  const auto check_step = [&](const char* step, IoStatus status) {
-    return operation.check_step(step, status);
-  };
   is_configured_ =
-      check_step("mKROVComposite.powerEnable(true)", composite.powerEnable(true)) &&
-      check_step("mKROV.enable(true)", core_.enable(true, [](bool on) { return core.enable(on); })) &&
+      operation.check_step("mKROVComposite.powerEnable(true)", composite.powerEnable(true)) &&
+      operation.check_step("mKROV.enable(true)",
+                           core_.enable(true, [](bool on) { return core.enable(on); })) &&
       (!stream_.isClockGenEnabled() ||
-       check_step("mMCAStream->enableClockGen(true)",
-                  clock_generator_.enable(true, [this](bool on) { return stream_.enableClockGen(on); }))) &&
-      check_step("mKROV.reset()", core.reset()) &&
-      check_step("mKROV.setMaxHeapSize(config->_maxHeapSize)", core.setMaxHeapSize(kMaxRecordBytes)) &&
-      check_step("mKROV.loadFirmware(config->_firmwareData, config->_firmwareLength)",
-                 core.loadFirmware(firmware)) &&
-      check_step("mKROVComposite.setConfig(config->_krovConnectConfig, config->_krovConnectConfigSize)",
-                 composite.setConfig(bytes_of(kAmplifierFifoConnectionConfig))) &&
-      check_step("mKROVComposite.configure()", composite.configure());
+       operation.check_step(
+           "mMCAStream->enableClockGen(true)",
+           clock_generator_.enable(true, [this](bool on) { return stream_.enableClockGen(on); }))) &&
+      operation.check_step("mKROV.reset()", core.reset()) &&
+      operation.check_step("mKROV.setMaxHeapSize(config->_maxHeapSize)",
+                           core.setMaxHeapSize(kMaxRecordBytes)) &&
+      operation.check_step("mKROV.loadFirmware(config->_firmwareData, config->_firmwareLength)",
+                           core.loadFirmware(firmware)) &&
+      operation.check_step(
+          "mKROVComposite.setConfig(config->_krovConnectConfig, config->_krovConnectConfigSize)",
+          composite.setConfig(bytes_of(kAmplifierFifoConnectionConfig))) &&
+      operation.check_step("mKROVComposite.configure()", composite.configure());
   if (!is_configured_) release(operation);
   return log_driver_failure(FailureKind::call, "_stateConfigure(config)", operation.status());
 }
