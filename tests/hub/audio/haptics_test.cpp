@@ -294,7 +294,7 @@ TEST_F(Haptics, NeedTheAudioProcessorsFirmware) {
   EXPECT_EQ(state(), 'idle');
   ASSERT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
   processor.has_cores = false;
-  EXPECT_EQ(haptics.power('pwrd'), IoStatus::device_error);
+  EXPECT_EQ(haptics.power('pwrd'), IoStatus{0x8000'0007});
   processor.has_cores = true;
 
   struct [[gnu::packed]] {

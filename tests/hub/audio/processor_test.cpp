@@ -140,7 +140,7 @@ TEST(AudioProcessor, FailureDoesNotStopTheFirmwareIfABootArgumentForbidsIt) {
   Playing it(kStops | kNeverStops);
   it.load_firmware();
   it.machine.board.audio_processor.has_cores = false;
-  EXPECT_EQ(it.haptics.power('pwrd'), IoStatus::device_error);
+  EXPECT_EQ(it.haptics.power('pwrd'), IoStatus{0x8000'0007});
   EXPECT_TRUE(it.machine.session.syslog.has_line("\"mKROV.reset()\" failed, configure()"));
   it.machine.board.audio_processor.has_cores = true;
   EXPECT_TRUE(it.can_tap());

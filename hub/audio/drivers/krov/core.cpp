@@ -71,7 +71,7 @@ IoStatus Core::perform_enable(bool on) {
 IoStatus Core::perform_reset() {
   constexpr u32 kCount = 0xF0'0008, kQueues = 0xF0'0800, kQueueWords = 64, kMailboxes = 0xF0'1000;
   const u32 count = kMemory.readReg(kCount);
-  if (!count) return IoStatus::device_error;
+  if (!count) return static_cast<IoStatus>(KSQ_ST_NOT_READY);  // the host receives this kernel status
   for (u32 i = 0; i < std::min<u32>(count, std::size(kCores)); ++i) start_core(i);
   for (u32 queue = 0; queue < 4; ++queue) kMemory.zeroRegs(kQueues + 0x100 * queue, kQueueWords);
   for (u32 times = 0; times < 2 * 4; ++times) kMemory.drainReg(kMailboxes + 0x100 * (times % 4));
