@@ -54,6 +54,10 @@ u32 log_code_for(IoStatus status) {
 }  // namespace
 
 IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
+  if (!write_) {
+    RHUNE_ERROR("#uwb-bb,snd, no baseband_service_");
+    return IoStatus::not_found;
+  }
   const CoexRequestPacket packet{word};
   RHUNE_LOG("#uwb-bb,req-pt1,pc:%d,mr:%d,RxSAnt:0x%x", +packet.pc, +packet.is_on, +packet.second_antennas);
   RHUNE_LOG("#uwb-bb,req-pt2,ch5:%d,ch9:%d,RxAnt:0x%x", +packet.channel5, +packet.channel9, +packet.antennas);
@@ -61,10 +65,6 @@ IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
   unsent_ = 0;
   const IoStatus status = write_(context_, bytes_of(packet));
   if (status == IoStatus::busy) unsent_ = word;
-  if (status == IoStatus::not_found) {
-    RHUNE_ERROR("#uwb-bb,snd, no baseband_service_");
-    return status;
-  }
   if (status != IoStatus::ok)
     RHUNE_ERROR("#uwb-bb,snd,failed:%x,kio:%x", log_code_for(status), static_cast<u32>(status));
   RHUNE_LOG("#uwb-bb,HMX_service_write_data returned %x.", static_cast<u32>(status));

@@ -30,6 +30,7 @@ class BasebandCoexState {
  public:
   static constexpr u32 kNoTicket = ~u32{0};
 
+  // Must only be called if there is a baseband. Without it, requests are stored but not sent.
   void init(IoStatus (*write)(void* context, Bytes packet), void* context) {
     write_ = write;
     context_ = context;

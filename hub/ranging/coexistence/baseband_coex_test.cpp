@@ -2,13 +2,22 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <string_view>
 #include <vector>
 
 #include "common/reader.h"
 #include "hub/ranging/log.h"
 
 LogCoalescer* HMX_log_coalescer() { return nullptr; }
-KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char*, const u8*) { return KSQ_ST_OK; }
+
+namespace {
+std::vector<std::string_view> log_formats;
+}
+KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char* format, const u8*) {
+  log_formats.push_back(format);
+  return KSQ_ST_OK;
+}
 
 namespace {
 struct Sent {
@@ -94,5 +103,17 @@ TEST_F(BasebandCoex, AcceptsNewRequestsAfterReleasesInAnyOrder) {
     }
   }
   EXPECT_NE(request(1, 1), BasebandCoexState::kNoTicket);
+}
+
+TEST_F(BasebandCoex, LogsOnlyRequestsThatItSends) {
+  const auto logs_request = [](BasebandCoexState& state) {
+    log_formats.clear();
+    state.requestMitigation(1, 5, {});
+    return std::ranges::any_of(log_formats,
+                               [](auto format) { return format.find("req-pt1") != format.npos; });
+  };
+  BasebandCoexState without_baseband;
+  EXPECT_TRUE(logs_request(coex));
+  EXPECT_FALSE(logs_request(without_baseband));
 }
 }  // namespace

@@ -40,12 +40,11 @@ void VelkoBEVRhuneSupervisor::systemReady(RunLoop& run_loop) {
     // During the pause, the service can send the packets of other clients.
     constexpr u64 kPause = 1000;
     VelkoBEVRhuneSupervisor& self = *static_cast<VelkoBEVRhuneSupervisor*>(context);
-    if (!self.baseband_) return IoStatus::not_found;
     const IoStatus status = HMX_service_write_data(self.baseband_, 0, packet, self.record->object);
     if (status == IoStatus::busy) self.coexistence_retry_timer_.signal_after(kPause);
     return status;
   };
-  coexistence_.init(write, this);
+  if (baseband_) coexistence_.init(write, this);
   coexistence_retry_timer_.init<&BasebandCoexState::retry_send>(&coexistence_);
   run_loop.addEventSource(coexistence_retry_timer_);
 }
