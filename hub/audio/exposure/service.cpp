@@ -266,8 +266,11 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
     const PayloadPart parts[] = {bytes_of(header), bytes_of(event)};
     const bool is_sent = endpoint && endpoint->adapter.sendReport(*record, event.type ? kReason : 0,
                                                                   event.type ? u32{kWakeHost} : 0, parts);
-    return log_driver_failure(FailureKind::call, kCalls[event.type], is_sent ? IoStatus::ok : IoStatus::error,
-                              "_sendEnvSenseEvent");
+    const IoStatus status = is_sent ? IoStatus::ok : IoStatus::error;
+    ignore(log_driver_failure(FailureKind::call, "ret", status, "_sendNotification"));
+    ignore(log_driver_failure(FailureKind::call, kCalls[event.type], status, "_sendEnvSenseEvent"));
+    return log_driver_failure(FailureKind::call, "ctrlr->_sendEnvSenseEvent(inEvent)", status,
+                              "_sSendEnvSenseEvent");
   }
 
   RunLoop run_loop_;

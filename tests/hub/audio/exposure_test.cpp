@@ -103,6 +103,14 @@ TEST_F(SoundExposure, AnswersIdentificationCommands) {
   EXPECT_EQ(service.command(kNoExposureCommand).status, IoStatus::ok);
 }
 
+TEST_F(SoundExposure, LogsLevelsThatASleepingHostMisses) {
+  start({.period = 500, .duration = 200});
+  machine.driver.stop();
+  machine.session.run_for(soc::kSecond);
+  for (const char* const call : {"ret", "_sendNewDataEvent(inEvent)", "ctrlr->_sendEnvSenseEvent(inEvent)"})
+    EXPECT_TRUE(machine.session.syslog.has_line('"' + std::string(call) + "\" failed")) << call;
+}
+
 // A warning wakes a sleeping host, a level does not.
 TEST_F(SoundExposure, RepeatsItsWarningAfterTheHoldOffTime) {
   loudness = 0;  // relative to the loudest sine that the microphone can record, which has 117 dB
