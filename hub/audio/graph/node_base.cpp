@@ -21,10 +21,12 @@ static IoStatus refuse_invalid_data() {
       IoStatus::bad_argument, "_setProperty");
 }
 IoStatus refuse_wrong_size(u64 size, u64 expected_size) {
-  if (expected_size == sizeof(u32))
-    HMX_log(kLogAudioError, "kDataType with valuePtr == nullptr");
-  else
-    HMX_log(kLogAudioError, "dataSize(%zu) > size(%hu)", size, static_cast<u16>(expected_size));
+  if (expected_size != sizeof(u32)) return refuse_long_record(size, expected_size);
+  HMX_log(kLogAudioError, "kDataType with valuePtr == nullptr");
+  return refuse_invalid_data();
+}
+IoStatus refuse_long_record(u64 size, u64 max_size) {
+  HMX_log(kLogAudioError, "dataSize(%zu) > size(%hu)", size, static_cast<u16>(max_size));
   return refuse_invalid_data();
 }
 static IoStatus refuse_write() {

@@ -39,6 +39,7 @@ namespace node_property {
 // These functions log a size mismatch.
 IoStatus refuse_small_output(u64 offered, u64 needed);
 IoStatus refuse_wrong_size(u64 size, u64 expected_size);
+IoStatus refuse_long_record(u64 size, u64 max_size);
 
 template <typename Value, typename Class>
 std::type_identity<Class> class_of(Value Class::*);
@@ -94,7 +95,7 @@ IoStatus get_member(const AudioNodeBase& node, Writer& out) {
 template <auto member>
 IoStatus set_member(AudioNodeBase& node, Bytes data) {
   auto& record = static_cast<ClassOf<member>&>(node).*member;
-  if (data.size() > record.size) return refuse_wrong_size(data.size(), record.size);
+  if (data.size() > record.size) return refuse_long_record(data.size(), record.size);
   record.size = data.size();
   std::memcpy(&record.value, data.data(), data.size());
   return IoStatus::ok;

@@ -176,6 +176,14 @@ TEST_F(AudioGraph, LogsWhyRequestsThatAreTooShortAreRefused) {
     EXPECT_TRUE(machine.session.syslog.has_line(reason)) << reason;
 }
 
+TEST_F(AudioGraph, LogsWhyNodesRefuseAValue) {
+  const std::array<u32, 4> format{'PCML', 8000, 1, 2};
+  EXPECT_EQ(set('sen0', kOutputFormat, format[0]), IoStatus::ok);
+  EXPECT_EQ(set('sen0', kOutputFormat, format), IoStatus::bad_argument) << "it has become shorter";
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_TRUE(machine.session.syslog.has_line("dataSize(16) > size(4)"));
+}
+
 TEST_F(AudioGraph, AcceptsWritesOnlyToWritableProperties) {
   const std::array<u32, 4> format{'PCML', 8000, 1, 2};
   const std::array<u32, 3> half{'PCML', 8000, 1};
