@@ -123,16 +123,19 @@ IoStatus AudioNode::update_state() {
   return status;
 }
 
+IoStatus AudioNode::log_failed_state_change(AudioState next, IoStatus status) const {
+  HMX_log(kLogAudioError, "AudioNode::_stateTransistion('%s') <%s, state: %s> failed: 0x%x",
+          FourCharacterText(state_code(next)).text, FourCharacterText(record->identifier).text,
+          FourCharacterText(state_code(state_)).text, static_cast<u32>(status));
+  trace(AudioEvent::state_change_failed, record->identifier, state_code(state_), state_code(next));
+  return status;
+}
+
 IoStatus AudioNode::reach_requested_state() {
   while (state_ != highest_requested_state()) {
     const AudioState next = next_state_towards(state_, highest_requested_state());
-    if (const IoStatus status = perform_state_change(state_, next); status != IoStatus::ok) {
-      HMX_log(kLogAudioError, "AudioNode::_stateTransistion('%s') <%s, state: %s> failed: 0x%x",
-              FourCharacterText(state_code(next)).text, FourCharacterText(record->identifier).text,
-              FourCharacterText(state_code(state_)).text, static_cast<u32>(status));
-      trace(AudioEvent::state_change_failed, record->identifier, state_code(state_), state_code(next));
-      return status;
-    }
+    if (const IoStatus status = perform_state_change(state_, next); status != IoStatus::ok)
+      return log_failed_state_change(next, status);
     state_ = next;
   }
   return IoStatus::ok;

@@ -155,6 +155,7 @@ class AudioNode : public AudioNodeBase {
   IoStatus change_override(u32 overrider, AudioState state, const char* text_if_busy);
   IoStatus propagate(AudioDirection direction, u32 id, Bytes data) const;
   bool is_changing_state() const;
+  IoStatus log_failed_state_change(AudioState next, IoStatus status) const;  // returns `status`
 
   IoStatus set_powered(const u32& on);
   IoStatus setRunning(const u32& on);

@@ -25,11 +25,13 @@ IoStatus AudioNode::request_state_for_host(u32 property, u32& flag, bool on) {
 }
 
 IoStatus AudioNode::set_powered(const u32& on) {
-  if (!on && runs_manually_) return log_node_failure(IoStatus::not_permitted);
+  if (!on && runs_manually_) return log_node_failure(log_failed_state_change(idle, IoStatus::not_permitted));
   return request_state_for_host(kPreWarmed, is_powered_manually_, on != 0);
 }
 IoStatus AudioNode::setRunning(const u32& on) {
-  if (on && state_ < powered) return log_node_failure(IoStatus::not_permitted);
+  if (on && state_ < powered)
+    return log_node_failure(log_failed_state_change(
+        running, is_changing_state() ? IoStatus::no_mapping : IoStatus::not_permitted));
   return request_state_for_host(kIORunning, runs_manually_, on != 0);
 }
 

@@ -180,8 +180,11 @@ TEST_F(AudioGraph, LogsWhyNodesRefuseAValue) {
   const std::array<u32, 4> format{'PCML', 8000, 1, 2};
   EXPECT_EQ(set('sen0', kOutputFormat, format[0]), IoStatus::ok);
   EXPECT_EQ(set('sen0', kOutputFormat, format), IoStatus::bad_argument) << "it has become shorter";
+  EXPECT_EQ(set('sen0', kRunning, 1), IoStatus::not_permitted) << "without power";
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_TRUE(machine.session.syslog.has_line("dataSize(16) > size(4)"));
+  for (const char* reason :
+       {"dataSize(16) > size(4)", "AudioNode::_stateTransistion('runn') <sen0, state: idle> failed: 0x"})
+    EXPECT_TRUE(machine.session.syslog.has_line(reason)) << reason;
 }
 
 TEST_F(AudioGraph, AcceptsWritesOnlyToWritableProperties) {
