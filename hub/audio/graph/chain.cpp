@@ -54,7 +54,11 @@ IoStatus AudioChain::request_power(const ClientPowerRequest& request) {
   request_.completion = nullptr;
   request_.context = nullptr;
   trace(AudioEvent::power_requested, record->identifier, request.sequence, state_code(before), request.state);
-  const IoStatus status = handle_power_request(request);
+  const auto wanted = find_audio_state(request.state);
+  const IoStatus status =
+      wanted ? handle_power_request(request, *wanted)
+             : log_node_failure(FailureKind::condition, "abs(curSt.ord() - reqSt.ord()) <= 1",
+                                IoStatus::not_permitted, "_processSingleStepStateChange");
   request_ = {};
   if (status != IoStatus::ok)
     HMX_log(kLogAudioError, "Client req to change state '%s'->'%s' failed with 0x%x, cur req state '%s'",
@@ -66,9 +70,8 @@ IoStatus AudioChain::request_power(const ClientPowerRequest& request) {
   return status;
 }
 
-IoStatus AudioChain::handle_power_request(const ClientPowerRequest& request) {
-  const auto wanted = find_audio_state(request.state);
-  return wanted ? request_state(*wanted) : IoStatus::bad_argument;
+IoStatus AudioChain::handle_power_request(const ClientPowerRequest&, AudioState wanted) {
+  return request_state(wanted);
 }
 
 // Executes a power request that was set as a property. Such a request can come from outside the image, so its callback

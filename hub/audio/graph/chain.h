@@ -83,7 +83,7 @@ class AudioChain : public AudioNodeBase {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  virtual IoStatus handle_power_request(const ClientPowerRequest& request);
+  virtual IoStatus handle_power_request(const ClientPowerRequest& request, AudioState wanted);
 
   // Logs a failed step; subclasses use other texts.
   virtual void log_failed_step(const AudioNodeRecord& node, AudioState next, IoStatus status) const;

@@ -36,14 +36,13 @@ class DetentChain final : public AudioChain {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  IoStatus handle_power_request(const ClientPowerRequest& request) override {
-    const auto wanted = find_audio_state(request.state);
-    if (!wanted || *wanted < AudioState::idle) return IoStatus::bad_argument;
+  IoStatus handle_power_request(const ClientPowerRequest& request, AudioState wanted) override {
+    if (wanted < AudioState::idle) return IoStatus::bad_argument;
     AudioState& requested =
         requested_states_[std::min(channelIndexForKey(request.amplifier), kUnknownAmplifierIndex)];
-    const AudioState before = std::exchange(requested, *wanted);
+    const AudioState before = std::exchange(requested, wanted);
     const IoStatus status = apply_requested_states();
-    if (status != IoStatus::ok && *wanted > before) {
+    if (status != IoStatus::ok && wanted > before) {
       requested = before;
       ignore(apply_requested_states());
     }

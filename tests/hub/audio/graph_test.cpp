@@ -181,9 +181,12 @@ TEST_F(AudioGraph, LogsWhyNodesRefuseAValue) {
   EXPECT_EQ(set('sen0', kOutputFormat, format[0]), IoStatus::ok);
   EXPECT_EQ(set('sen0', kOutputFormat, format), IoStatus::bad_argument) << "it has become shorter";
   EXPECT_EQ(set('sen0', kRunning, 1), IoStatus::not_permitted) << "without power";
+  for (const u32 chain : {'lpai', 'aohp'})
+    EXPECT_EQ(audio.power(chain, 'none'), IoStatus::not_permitted) << "there is no such state";
   machine.session.run_for(soc::kMillisecond);
   for (const char* reason :
-       {"dataSize(16) > size(4)", "AudioNode::_stateTransistion('runn') <sen0, state: idle> failed: 0x"})
+       {"dataSize(16) > size(4)", "AudioNode::_stateTransistion('runn') <sen0, state: idle> failed: 0x",
+        "cond \"abs(curSt.ord() - reqSt.ord()) <= 1\" fail, "})
     EXPECT_TRUE(machine.session.syslog.has_line(reason)) << reason;
 }
 
