@@ -13,11 +13,12 @@ IoStatus log_failed_asset_check(const char* kind, const char* condition) {
   HMX_log(kLogAssertion, "AssertMacros: (%s) %s", kind, condition);
   return IoStatus::bad_argument;
 }
-IoStatus reject_waveform(Bytes asset, const char* condition, const char* function = __builtin_FUNCTION()) {
+IoStatus reject_waveform(Bytes asset, const char* condition) {
   const IoStatus status = log_failed_asset_check("VelkoBEVAudioPCMResource", condition);
   HMX_log(kLogAudioError,
           "VelkoBEVAudioPCMResource::%s(inResourceDataSize=%lu, inResourceData=%p) failed [errorCode: 0x%x]",
-          function, asset.size(), static_cast<const void*>(asset.data()), static_cast<u32>(status));
+          "updateWithResource", asset.size(), static_cast<const void*>(asset.data()),
+          static_cast<u32>(status));
   return status;
 }
 IoStatus reject_firmware_data(const char* condition) {
@@ -69,7 +70,7 @@ IoStatus read_firmware_data(Bytes asset, AudioResource& out) {
   out.data = reader.read_bytes(header.size);
   if (reader.failed())
     return reject_firmware_data("inResourceDataSize >= sizeof(FWdtResource) + resourceBufferSize");
-  return out.data.empty() ? reject_firmware_data("inResourceDataSize > 0") : IoStatus::ok;
+  return out.data.empty() ? reject_firmware_data("bufferInWord != nullptr") : IoStatus::ok;
 }
 
 IoStatus AssetStore::load(Bytes asset) {

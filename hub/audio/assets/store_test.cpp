@@ -78,6 +78,16 @@ TEST_F(AudioAssets, AreNotReplacedByInvalidContent) {
   EXPECT_EQ(store.resourceForId(0)->frame_count(), 50u);
 }
 
+TEST_F(AudioAssets, LogWhyTheyAreRefused) {
+  AudioResource read;
+  const auto empty = waveform(0, 0);
+  EXPECT_EQ(read_waveform(std::span(empty).first(8), read), IoStatus::bad_argument);
+  EXPECT_TRUE(last_line.starts_with("VelkoBEVAudioPCMResource::updateWithResource(inResourceDataSize=8, "));
+  const FirmwareDataHeader without_data{.descriptor = {.type = 'FWdt', .version = 0, .id = 0}, .size = 0};
+  EXPECT_EQ(read_firmware_data(bytes_of(without_data), read), IoStatus::bad_argument);
+  EXPECT_EQ(last_line, "AssertMacros: (FWdtResource) bufferInWord != nullptr");
+}
+
 TEST(AssetMemory, UsesTheFirstBlockThatIsLargeEnough) {
   std::array<std::byte, 1024> bytes;
   AssetMemory memory(bytes, 128);
