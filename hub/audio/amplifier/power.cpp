@@ -164,7 +164,8 @@ IoStatus AmplifierPower::run_sequence() {
     u32 word = 0;
     if (read(kPowerUpSequenceStatus, word) == IoStatus::ok && word & kDone) {
       const IoStatus status = calibration_.restore_common_circuit_settings();
-      if (status == IoStatus::ok) HMX_log(kLogDebug, "%s::%s Amptop Config Complete", kName, __func__);
+      if (status == IoStatus::ok)
+        HMX_log(kLogDebug, "%s::%s Amptop Config Complete", kName, "_configureAmpTop");
       return status;
     }
     HMX_sleep_us(kPause);

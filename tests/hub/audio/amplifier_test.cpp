@@ -167,6 +167,7 @@ TEST_F(Amplifier, RunsStoredSequences) {
   EXPECT_EQ(chip.get(kSequenceStart), 0x140u);
   EXPECT_EQ(chip.get(kTrigger), 0x30u | 1 << 19 | 1 << 20 | 0x40 << 22);
   EXPECT_EQ(chip.run_sequence_count(), 1u);
+  EXPECT_TRUE(machine.session.syslog.has_line("CS35L92::_configureAmpTop Amptop Config Complete"));
   EXPECT_TRUE(can_tap());
 
   // Before the host sleeps, the amplifier is switched off. It loses its factory data and gets it again when the host
