@@ -79,6 +79,8 @@ class KrovProcessorNode final : public SwitchedNode {
 
   IoStatus enable(bool on) override {
     using enum AudioState;
+    // A failed start has already switched everything off.
+    if (!on && !krov::audio_processor_control.is_on()) return IoStatus::ok;
     const IoStatus status =
         trace_step(record->identifier, steps_, on ? pre_warm0 : pre_warm1, on ? pre_warm1 : pre_warm0,
                    [on] { return on ? krov::start(krov_firmware.image()) : krov::stop(); });

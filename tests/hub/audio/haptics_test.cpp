@@ -440,20 +440,38 @@ TEST_F(Haptics, AnInterruptStormIsMasked) {
   }
 }
 
-TEST_F(Haptics, StartingAndStoppingTheAudioProcessorLogsProfilerEvents) {
+struct HapticEvents : Haptics {
+  HapticEvents() {
+    const ProfileConfiguration haptic_events{11, 5, ProfileMode::set, 1, {}};
+    EXPECT_EQ(profile.set(kProfileConfiguration, haptic_events), IoStatus::ok);
+  }
+  std::vector<ProfileRecord> read() {
+    std::vector<ProfileRecord> found;
+    for (auto data = profile.get(kProfileRecords).data; !data.empty();
+         data = profile.get(kProfileRecords).data)
+      for (Reader records(data); records.remaining();) found.push_back(records.read<ProfileRecord>());
+    return found;
+  }
   host::HubService& profile = machine.driver.service("profile");
-  const ProfileConfiguration haptic_events{11, 5, ProfileMode::set, 1, {}};
-  ASSERT_EQ(profile.set(kProfileConfiguration, haptic_events), IoStatus::ok);
+};
+
+TEST_F(HapticEvents, ShowWhenTheAudioProcessorStartsAndStops) {
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
   std::vector<std::pair<u32, u32>> phases;
-  for (auto data = profile.get(kProfileRecords).data; !data.empty(); data = profile.get(kProfileRecords).data)
-    for (Reader records(data); records.remaining();) {
-      const auto record = records.read<ProfileRecord>();
-      if (record.words[0] > 100) phases.emplace_back(record.words[0], record.words[3]);
-    }
+  for (const ProfileRecord& record : read())
+    if (record.words[0] > 100) phases.emplace_back(record.words[0], record.words[3]);
   const std::vector<std::pair<u32, u32>> expected{{113, 1}, {113, 0}, {117, 1}, {117, 0},
                                                   {117, 1}, {117, 0}, {114, 1}, {114, 0}};
   EXPECT_EQ(phases, expected);
+}
+
+TEST_F(HapticEvents, ShowAFailedStartAsASingleStep) {
+  EXPECT_EQ(haptics.load_firmware(bytes_of(u32{0})), IoStatus::ok);
+  EXPECT_NE(audio.power('aph ', 'pw1 '), IoStatus::ok);
+  std::vector<u32> steps;
+  for (const ProfileRecord& record : read())
+    if (record.words[2] == 'krov') steps.push_back(record.words[0]);
+  EXPECT_EQ(steps, (std::vector<u32>{22, 23, 11}));
 }
 }  // namespace
