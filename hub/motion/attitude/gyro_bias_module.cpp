@@ -138,7 +138,8 @@ void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
   if (const bool is_checked = wanted.gyroscope_checks_baseband_loading; is_checked != baseband_.is_active()) {
     baseband_.setEnabled(is_checked);
     // The baseband may already be loading its firmware.
-    on_baseband_firmware_loading(is_checked && baseband_.latest());
+    const bool is_loading = is_checked && baseband_.latest();
+    if (is_loading != disturbances_.is_baseband_firmware_loading()) on_baseband_firmware_loading(is_loading);
   }
   speaker_.setEnabled(wanted.gyroscope_checks_speaker);
   reset_if_disturbed(disturbances_.enable_charger_check(wanted.gyroscope_checks_charger));

@@ -19,6 +19,7 @@ class GyroDisturbances {
   u8 word() const {
     return static_cast<u8>(active_ | (is_charging_possible_ && !is_charger_inactive_ ? kCharging : 0));
   }
+  bool is_baseband_firmware_loading() const { return active_ & kBasebandFirmwareLoading; }
   bool prevents_estimation() const { return active_; }
 
  private:

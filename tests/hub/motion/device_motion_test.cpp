@@ -201,6 +201,22 @@ TEST_F(DeviceMotion, NewSettingAppliesToOngoingGyroscopeDisturbances) {
   EXPECT_EQ(received_samples().back().coexistence, 0);
 }
 
+TEST_F(DeviceMotion, LogsOnlyRealChangesOfTheBasebandsFirmwareLoad) {
+  host::HubService& motion = machine.driver.service("qvra");
+  host::MotionLogReader reader(machine.session.image);
+  const auto logged_changes = [&] {
+    machine.session.run_for(100 * soc::kMillisecond);
+    return std::ranges::count_if(reader.read(std::exchange(motion.reports, {})), [](const std::string& line) {
+      return line.find("onBasebandFirmwareLoadStatus()") != std::string::npos;
+    });
+  };
+  const Configuration checks_loading{.log_level = 1, .gyroscope_checks_baseband_loading = 1};
+  EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(checks_loading)).status, IoStatus::ok);
+  EXPECT_EQ(logged_changes(), 0);
+  EXPECT_EQ(motion.set(kBasebandFirmwareLoading, u32{1}), IoStatus::ok);
+  EXPECT_EQ(logged_changes(), 1);
+}
+
 // While the wearer rests, the gyroscope is switched on now and then to estimate its bias. While the motion log is
 // enabled, the host gets a report each second that says whether such an estimation has ended in that second.
 TEST_F(DeviceMotion, MotionLogOmitsBiasEstimationsThatEndedBeforeLogging) {
