@@ -479,9 +479,6 @@ void HeartRateScheduler::send_records(Outcome outcome, MeasurementKind kind) {
   }
   if (std::exchange(run_.is_check_budget_due, false))
     send(kHeartRateCheckTimeBudgetRecord, state.check_budget);
-  if (std::exchange(run_.has_check_record, false) &&
-      reports[kHeartRateCheckReports + run_.check_record.channel])
-    send(kHeartRateCheckRecord, run_.check_record);
   if (kind == kGapFillingMeasurement && state.detects_gaps && reports[kGapFillingResultReports])
     send(kGapFillingResultRecord, gap_filling_result);
   if (kind != kContinuousMeasurement || outcome != kInputUsed) return;
@@ -492,6 +489,9 @@ void HeartRateScheduler::send_records(Outcome outcome, MeasurementKind kind) {
   for (u32 i = 0; i < kHistoryChannelCount; ++i)
     if (const HistorySnapshot* const snapshot = heart_rate_history.pop_snapshot(i))
       send(kSnapshotRecord, *snapshot);
+  if (std::exchange(run_.has_check_record, false) &&
+      reports[kHeartRateCheckReports + run_.check_record.channel])
+    send(kHeartRateCheckRecord, run_.check_record);
   if (run_.has_wear &&
       is_wanted(kWearingStatisticsReports, run_.is_gap && run_.next == kGapFillingMeasurement))
     send(kWearingStatisticsRecord, run_.wear);

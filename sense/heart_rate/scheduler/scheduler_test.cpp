@@ -18,7 +18,7 @@ u8 running, refusal;
 TachogramSettings preset;
 std::vector<MeasurementStart> starts;
 std::vector<MeasurementEnd> ends;
-u32 snapshots;
+std::vector<BulkRecordType> records;
 
 struct HeartRateSchedulerTest : ::testing::Test {
   HeartRateSchedulerTest() {
@@ -72,7 +72,7 @@ u32 optical_alg_switch_request(u8, u8 enable, u8 disable) {
   return refusal;
 }
 u32 telurix_bulk_send(BulkRecordType type, u64, const void*, u32) {
-  snapshots += type == kSnapshotRecord;
+  records.push_back(type);
   return 0;
 }
 void telurix_episode_start_report(const MeasurementStart& start) { starts.push_back(start); }
@@ -297,7 +297,7 @@ TEST_F(HeartRateSchedulerTest, ChecksAnUnusualHeartRateByOnlyOneMeasurement) {
   heart_rate_history.channels[0].is_on = 1;
   scheduler.state.detects_gaps = 0;
   scheduler.reports[kSnapshotReports] = 1;
-  snapshots = 0;
+  records.clear();
   for (u32 i = 0; i < 120 && running == 1; ++i) {
     result.heart_rate = i % 10 ? 110 : 130;
     run_arbiter(1);
@@ -309,7 +309,7 @@ TEST_F(HeartRateSchedulerTest, ChecksAnUnusualHeartRateByOnlyOneMeasurement) {
   EXPECT_EQ(ends.back().duration, 60 * kSecond);
   run_arbiter(3);
   EXPECT_EQ(scheduler.check.buffered, 3);
-  EXPECT_EQ(snapshots, 1u) << "of the event alone";
+  EXPECT_EQ(records, std::vector{kSnapshotRecord}) << "of the event alone";
   reports.clear();
   scheduler.verdict = {130, result.time};
   run_arbiter(1);
@@ -319,6 +319,21 @@ TEST_F(HeartRateSchedulerTest, ChecksAnUnusualHeartRateByOnlyOneMeasurement) {
   EXPECT_EQ(running, 1) << "one check for each suspicion";
   run_arbiter(1);
   EXPECT_EQ(scheduler.check.buffered, 0);
+}
+
+TEST_F(HeartRateSchedulerTest, SendsTheRecordsOfAResultInTheUsualOrder) {
+  allow_checks();
+  scheduler.telurix_spot_select(kSpotMeasurementsByTachogram);
+  std::ranges::fill(scheduler.reports, 2);
+  scheduler.force({.kind = kFirstHeartRateCheck, .delay = 0});
+  run_arbiter(1);
+  run_measurement(kFirstHeartRateCheck, 60);
+  ASSERT_EQ(running, 1);
+  scheduler.verdict = {130, result.time};
+  records.clear();
+  run_arbiter(1);
+  EXPECT_EQ(records, (std::vector{kMeasurementRecord, kSpotMeasurementMotionRecord, kHeartRateCheckRecord,
+                                  kWearingStatisticsRecord}));
 }
 
 TEST_F(HeartRateSchedulerTest, OnlyChecksOfTheThirdChannelSpendTheBudgetForChecks) {
