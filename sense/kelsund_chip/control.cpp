@@ -70,12 +70,9 @@ void kls_reinit(const KelsundCallbacks& callbacks) {
     if (result == CommStatus::not_ready) kls_state = kKelsundHalted;  // the next frame retries all of this
     return;
   }
+  if (cause == kFirstStart) kls_stream_update();
   callbacks.on_reset();
-  if (cause != kFirstStart) {
-    resume_after_halt(callbacks);
-    return;
-  }
-  kls_stream_update();
+  if (cause != kFirstStart) resume_after_halt(callbacks);
 }
 
 // Configures the chip again after a halt. If starts are verified (`checks_start`) and the chip has not yet reported

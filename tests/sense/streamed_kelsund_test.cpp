@@ -52,6 +52,16 @@ TEST_F(StreamedKelsundTest, StreamsUntilItIsStopped) {
   EXPECT_EQ(errors(kMarkedSamples), 0u);
 }
 
+TEST_F(StreamedKelsundTest, IsAnnouncedAsReadyOnlyAfterTheLinkIsOff) {
+  std::optional<bool> was_up;
+  host.on_report = [&](const host::SensingReport& report) {
+    const auto change = host::decode_report<DeviceStateChange>(report, kComm, kStateChange);
+    if (change && change->interface == kKelsund) was_up = machine.second_coprocessor.is_up();
+  };
+  boot();
+  EXPECT_EQ(was_up, false);
+}
+
 // If only the image restarts, the chip and the second coprocessor are still streaming.
 TEST_F(StreamedKelsundTest, StreamsAgainAfterTheImageRestarts) {
   boot();
