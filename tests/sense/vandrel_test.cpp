@@ -252,6 +252,9 @@ TEST_F(Vandrel, RefusesMeasurementsWhileTheHostControlsTheOpticalChip) {
   EXPECT_EQ(host.set(kOptical, kDirect, {1}).status, IoStatus::ok);
   set(kMode, {3}, IoStatus::not_permitted);
   EXPECT_EQ(host.set(kFerrane, kMode, {2}).status, IoStatus::not_permitted);
+  constexpr u8 kHostsOwnWithoutSetup = 12, kUnknown = 14;
+  for (const u8 mode : {kHostsOwnWithoutSetup, kUnknown})
+    EXPECT_EQ(host.set(kTelurix, kMode, {mode}).status, IoStatus::not_permitted) << int{mode};
 }
 
 TEST_F(Vandrel, StoresTheHistoryOfEpisodes) {

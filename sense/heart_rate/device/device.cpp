@@ -62,8 +62,6 @@ u32 telurix_property_set(u16 id, comm_iovec* value) {
 }  // namespace
 
 IoStatus heart_rate_set_mode(const u8& key) {
-  constexpr u8 kMaxKey = 13;
-  if (key > kMaxKey) return IoStatus::bad_argument;
   if (key >= 2 && key <= 4) return IoStatus::not_permitted;
   return comm_status_to_hid_status(optical_request_mode(kHeartRateClient, key));
 }

@@ -6,7 +6,9 @@
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/requests.h"
 #include "sense/optical/algorithm_id.h"
+#include "sense/optical/front_end.h"
 #include "sense/optical/modes.h"
+#include "sense/optical/switching/algorithm_switch.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/variants/first_generation/orvane/registers.h"
 #include "sense/variants/first_generation/quolla/quolla.h"
@@ -23,8 +25,11 @@ IoStatus set_mode(const u8& key) {
   // then, `quolla_state` shows that the measurement has been requested.
   const bool ends_quolla = heart_rate_mode() == kQuollaKey || quolla_state == kQuollaMeasuring;
   const OpticalClientState& client = optical_clients[kHeartRateClient];
-  const bool is_busy = client.requested != client.none;  // heart_rate_set_mode() then refuses every key
-  if ((key != kQuollaKey && !ends_quolla) || is_busy) return heart_rate_set_mode(key);
+  // heart_rate_set_mode() refuses every key while a request is pending, and while the host controls the front end or
+  // tests an algorithm.
+  const bool is_refused =
+      client.requested != client.none || front_end_is_in_direct_mode() || optical_override.is_active;
+  if ((key != kQuollaKey && !ends_quolla) || is_refused) return heart_rate_set_mode(key);
   if (quolla_state == kQuollaBeingEdited) return IoStatus::not_permitted;
   const u32 before = quolla_state, state = key == kQuollaKey ? kQuollaMeasuring : kQuollaIdle;
   if (const CommStatus result = te_quolla_state_set(state); !result) return comm_status_to_hid_status(result);
