@@ -504,9 +504,15 @@ TEST_P(SkinContactOfEachGeneration, GainControlStopsWithTheHeartRate) {
   tune_regularly(1, 100);
   machine.session.run_for(2 * soc::kSecond);
   EXPECT_NE(machine.always_on.sample_period(), 0u);
+  u64 last_word = 0;  // the controller's latest message when the host receives the report
+  host.on_report = [&](const host::SensingReport& report) {
+    if (report.interface == kOptical && report.bytes[0] == kTuningEnds)
+      last_word = machine.management_words.back();
+  };
   EXPECT_EQ(host.set(kTelurix, 0x00, {0}).status, IoStatus::ok);
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(tunings(), (Bytes{kTuningBegins, kTuningEnds}));
+  EXPECT_EQ(last_word, kDark);
   EXPECT_EQ(machine.always_on.sample_period(), 0u);
   constexpr u8 kMeasures = 0x32;
   EXPECT_EQ(host.get(kOptical, kMeasures).data, Bytes{0}) << "the front end rests, too";

@@ -89,8 +89,8 @@ void begin_pimbo_episode(u64 time, u32 seconds) {
 void end_pimbo_episode(u64 time) {
   static u16 sequence;
   const PimboEndReport report{.sequence = sequence++, .tag = optical_settings.report_tag, .time = time};
-  optical_send_state_report(state_report, &report, sizeof report);
   hw_arbiter_client_unvote(kEpisodeArbiterClientId);
+  optical_send_state_report(state_report, &report, sizeof report);
   accel_svc_request_stop(kMotionClientId);
   pimbo_agc_client_set(false);
   monitor.is_active = false;
