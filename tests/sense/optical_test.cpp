@@ -841,19 +841,21 @@ TEST_F(FirstOpticalTest, IdleLedSettingTakesEffectWithTheNextFrame) {
   EXPECT_EQ(host.get(kOptical, kOffWhileIdle).data.at(0), 1);
 }
 
-// With the setting "always", the firmware sends a record for each frame, even if the heart rate is unknown.
+// With the setting "always", the firmware sends two records for each frame, even if the heart rate is unknown: first
+// the one about the episode, then the one about the heart rates that can start it.
 TEST_F(FirstOpticalTest, SendsPimboRecordsEvenIfTheHeartRateIsUnknown) {
   constexpr u8 kPimboMode = 0xC0, kAtHighRates = 4, kPimboEvents = 0xC7, kAlways = 3, kShortRecord = 0x91;
-  constexpr u32 kHeartRateRecord = 0x3E;
+  constexpr u32 kEpisodeRecord = 0x3C, kHeartRateRecord = 0x3E;
   EXPECT_EQ(host.set(kOptical, kPimboMode, {kAtHighRates}).status, IoStatus::ok);
-  EXPECT_EQ(host.set(kOptical, kPimboEvents, {0, 0, kAlways}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kPimboEvents, {kAlways, 0, kAlways}).status, IoStatus::ok);
   choose(kBandPass);
   run_for(soc::kSecond);
-  const auto is_record = [](const host::SensingReport& report) {
-    return report.interface == kTelurix && report.bytes[0] == kShortRecord &&
-           host::value_at<u32>(report.bytes, 1) == kHeartRateRecord;
-  };
-  EXPECT_GT(std::ranges::count_if(host.reports, is_record), 100);
+  u32 count = 0;
+  for (const host::SensingReport& report : host.reports) {
+    if (report.interface != kTelurix || report.bytes[0] != kShortRecord) continue;
+    ASSERT_EQ(host::value_at<u32>(report.bytes, 1), count++ % 2 ? kHeartRateRecord : kEpisodeRecord);
+  }
+  EXPECT_GT(count, 200u);
 }
 
 // The detection of skin contact has a lower rate than the slow measurements, and processes each frame before them.

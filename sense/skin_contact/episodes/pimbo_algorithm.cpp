@@ -1,5 +1,8 @@
 // Pimbo, registered in the table of optical algorithms. It runs with every frame, together with all other algorithms.
 #include <algorithm>
+#include <array>
+#include <bit>
+#include <optional>
 #include <utility>
 
 #include "kernel/crash.h"
@@ -101,21 +104,32 @@ void stop(u64 time) {
   monitor = {};
 }
 
+struct EventRecord {
+  BulkRecordType type;
+  std::array<u8, 16> data;
+};
+
+// Returns the record if the host has enabled it for this frame.
+template <typename Record>
+std::optional<EventRecord> event_record(PimboSettings::Event event, bool begins, bool is_evaluated,
+                                        const Record& record) {
+  constexpr BulkRecordType kRecords[] = {kPimboEpisodeRecord, kPimboStillnessRecord, kPimboHeartRateRecord};
+  const u8 wanted = pimbo_settings.events[event];
+  if (wanted == PimboSettings::kAlways || (wanted && begins) ||
+      (wanted == PimboSettings::kWithEvaluations && is_evaluated))
+    return EventRecord{kRecords[event], std::bit_cast<decltype(EventRecord::data)>(record)};
+  return {};
+}
+
+void send_event_record(u64 time, const std::optional<EventRecord>& record) {
+  if (record) telurix_bulk_send(record->type, time, record->data);
+}
+
 struct MeasurementEpisodeRequest {
   bool begins;
   u32 seconds;
+  std::optional<EventRecord> record = {};  // for the host: the values that led to this decision
 };
-
-template <typename Record>
-void send_event_record(PimboSettings::Event event, u64 time, bool begins, bool is_evaluated,
-                       const Record& record) {
-  constexpr BulkRecordType kRecords[] = {kPimboEpisodeRecord, kPimboStillnessRecord, kPimboHeartRateRecord};
-  const u8 wanted = pimbo_settings.events[event];
-  static_assert(sizeof record == 16);
-  if (wanted == PimboSettings::kAlways || (wanted && begins) ||
-      (wanted == PimboSettings::kWithEvaluations && is_evaluated))
-    telurix_bulk_send(kRecords[event], time, record);
-}
 
 // The first motion record contains the variance of the wrist's acceleration, but only while the heart rate is measured
 // continuously.
@@ -147,8 +161,7 @@ MeasurementEpisodeRequest evaluate_heart_rate(const AlgorithmInput& input,
            monitor.heart_rates.has_full_window(),
            result.valid,
            0};
-  send_event_record(PimboSettings::kHeartRateEvent, input.head.time, begins, is_new, record);
-  return {begins, settings.seconds};
+  return {begins, settings.seconds, event_record(PimboSettings::kHeartRateEvent, begins, is_new, record)};
 }
 
 MeasurementEpisodeRequest evaluate_trigger(const AlgorithmInput& input, u8 mode) {
@@ -160,8 +173,8 @@ MeasurementEpisodeRequest evaluate_trigger(const AlgorithmInput& input, u8 mode)
           monitor.stillness.step(motion, input.samples[0].rate, monitor.is_active, settings.stillness);
       StillnessTrigger::Record record = monitor.stillness.record();
       if (motion.variance) record.source |= input.status() & (kFrameIsForAlgorithm | kFrameHasMotionVariance);
-      send_event_record(PimboSettings::kStillnessEvent, input.head.time, begins, record.is_evaluated, record);
-      return {begins, settings.stillness.seconds};
+      return {begins, settings.stillness.seconds,
+              event_record(PimboSettings::kStillnessEvent, begins, record.is_evaluated, record)};
     }
     case PimboSettings::kWithHeartRateChecks:
       return {heart_rate_scheduler.requests_first_heart_rate_check(),
@@ -176,14 +189,14 @@ MeasurementEpisodeRequest evaluate_trigger(const AlgorithmInput& input, u8 mode)
   }
 }
 
-void send_measurement_episode_record(const AlgorithmInput& input, bool begins) {
+std::optional<EventRecord> measurement_episode_record(const AlgorithmInput& input, bool begins) {
   const struct {
     u8 zero, begins, is_active, was_active;
     u32 running;
     u64 deadline;
   } record{0, begins, monitor.is_active, monitor.was_active, input.context.running, monitor.deadline};
-  send_event_record(PimboSettings::kMeasurementEpisodeEvent, input.head.time, begins,
-                    monitor.was_active != monitor.is_active, record);
+  return event_record(PimboSettings::kMeasurementEpisodeEvent, begins,
+                      monitor.was_active != monitor.is_active, record);
 }
 
 u32 pimbo_process(const AlgorithmInput& input) {
@@ -200,7 +213,8 @@ u32 pimbo_process(const AlgorithmInput& input) {
     begin_pimbo_episode(time, request.seconds);
   else if (monitor.is_active && time >= monitor.deadline)
     end_pimbo_episode(time);
-  send_measurement_episode_record(input, request.begins);
+  send_event_record(time, measurement_episode_record(input, request.begins));
+  send_event_record(time, request.record);
   return 0;
 }
 
