@@ -81,6 +81,14 @@ TEST_F(NeuralEngine, IgnoresInvalidPowerRegisterAddressesFromTheHost) {
   EXPECT_FALSE(machine.engine.has_power());
 }
 
+// On a real chip, an access to the engine without power can block the core before anything explains the reason.
+TEST_F(NeuralEngine, IsNotAccessedIfItHasLostPowerUnexpectedly) {
+  machine.power_domains.write(0, 4, 0x3F0);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_THROW(send_power_manager(), std::runtime_error);
+  EXPECT_NE(host.texts.find("0xFF == (powerstatus & 0xFF)"), std::string::npos) << host.texts;
+}
+
 TEST_F(NeuralEngine, SettingsSurviveASuspendOfTheFirmware) {
   constexpr u64 kTunable = 0x14008;
   const u64 tunable = machine.engine.read(kTunable, 4);

@@ -60,25 +60,30 @@ void CPowerControlServiceQtxY59::SetPMUBaseAddress(u64 address) {
   NEURAL_TRACE(*this, "PowerControlSet: Delay 1ms, pPMUAddress %p", reinterpret_cast<void*>(address));
 }
 
-bool CPowerControlServiceQtxY59::GetPowerStatus(ePowerDomainId domain) const {
+// Returns the domain's register. Stops the image if the domain is not in the state that the firmware has selected.
+u32 CPowerControlServiceQtxY59::read_status(ePowerDomainId domain) const {
   ZQM_ASSERT_TEXT(domain < kPowerDomainCount,
                   "powerDomain >= PowerDomain_Id_Y59_QTX_START && powerDomain < PowerDomain_Id_Y59_QTX_END");
-  if (!manager_.base) return false;
-  const u32 powerstatus = read<DomainRegister>(manager_, domain * DomainRegister::stride).is_on;
+  const auto status = read<DomainRegister>(manager_, domain * DomainRegister::stride);
   if (is_on_[domain])
-    ZQM_ASSERT_TEXT(powerstatus == 0xFF, "0xFF == (powerstatus & 0xFF)");
+    ZQM_ASSERT_TEXT(status.is_on == 0xFF, "0xFF == (powerstatus & 0xFF)");
   else
-    ZQM_ASSERT_TEXT(powerstatus == 0, "0x00 == (powerstatus & 0xFF)");
+    ZQM_ASSERT_TEXT(status.is_on == 0, "0x00 == (powerstatus & 0xFF)");
+  return status.word;
+}
+
+bool CPowerControlServiceQtxY59::GetPowerStatus(ePowerDomainId domain) const {
+  if (!manager_.base) return false;
+  read_status(domain);
   NEURAL_TRACE(*this, "PowerControlGet: Domain: %d status %s", domain, is_on_[domain] ? "on" : "off");
   return is_on_[domain];
 }
 
 bool CPowerControlServiceQtxY59::PowerControl(ePowerDomainId domain, bool on) {
   if (!manager_.base) return false;
-  const bool is_right = GetPowerStatus(domain) == on;
-  NEURAL_TRACE(*this, "PowerControlSet: Pre-set status: 0x%x, Target %s",
-               read<DomainRegister>(manager_, domain * DomainRegister::stride).word, on ? "True" : "False");
-  if (is_right) return true;
+  const u32 status = read_status(domain);
+  NEURAL_TRACE(*this, "PowerControlSet: Pre-set status: 0x%x, Target %s", status, on ? "True" : "False");
+  if (is_on_[domain] == on) return true;
   const u64 place = domain * DomainRegister::stride;
   const u64 start = IspTimeCodeGet();
   write(manager_, DomainRegister{on ? DomainRegister::kOnRequest : DomainRegister::kOffRequest}, place);
@@ -97,6 +102,13 @@ bool CPowerControlServiceQtxY59::PowerControl(ePowerDomainId domain, bool on) {
   return true;
 }
 
+// Stops the image if a domain is not in this state. Called before the first access to the engine's registers, which
+// would fail without power.
+void CPowerControlServiceQtxY59::check_all_domains(bool on) const {
+  for (u32 domain = 0; domain < kPowerDomainCount; ++domain)
+    ZQM_ASSERT(GetPowerStatus(ePowerDomainId{domain}) == on);
+}
+
 bool CPowerControlServiceQtxY59::switch_all_domains(bool on) {
   for (u32 domain = 0; domain < kPowerDomainCount; ++domain) PowerControl(ePowerDomainId{domain}, on);
   return true;
@@ -107,6 +119,7 @@ bool CPowerControlServiceQtxY59::PowerUp() {
     NEURAL_TRACE(*this, "PMU address is not set");
     return false;
   }
+  check_all_domains(false);
   switch_all_domains(true);
   u32* saved = saved_;
   for (const RegisterBlock& block : kSavedBlocks) {
@@ -122,6 +135,7 @@ bool CPowerControlServiceQtxY59::PowerDown() {
     NEURAL_TRACE(*this, "PMU address is not set");
     return false;
   }
+  check_all_domains(true);
   u32* saved = saved_;
   for (const RegisterBlock& block : kSavedBlocks) {
     write_register32(engine_.base + block.control, 0);

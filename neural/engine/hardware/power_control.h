@@ -44,6 +44,8 @@ class CPowerControlServiceQtxY59 : public CPowerControlService {
   bool PowerControl(ePowerDomainId domain, bool on);
 
  private:
+  u32 read_status(ePowerDomainId domain) const;
+  void check_all_domains(bool on) const;
   bool switch_all_domains(bool on);
 
   const Registers engine_;
