@@ -386,6 +386,9 @@ TEST_F(Loading, ProgramAndProcessNumbersAreReused) {
   EXPECT_TRUE(has_logged("Create Process failed to allocate from pool"));
   EXPECT_EQ(unload(5), kFailed);
   EXPECT_EQ(terminate(4, 5), kFailed);
+  EXPECT_EQ(terminate(64, 5), kFailed);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_TRUE(has_logged("progId < maxProg"));
   for (u32 i = 0; i < 128; ++i) EXPECT_EQ(terminate(i % 64, i), kDone);
   for (u32 i = 0; i < 64; ++i) EXPECT_EQ(unload(i), kDone);
   EXPECT_EQ(host.allocations.size(), initial_allocations);

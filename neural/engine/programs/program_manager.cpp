@@ -228,7 +228,7 @@ bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
   Process* process;
   {
     const CScopedLock guard(mutex);
-    process = GetProcInfo(number, program);
+    process = GetProgInfo(program) ? GetProcInfo(number, program) : nullptr;
     if (!process) return false;
     if (process->is_terminating) return REFUSED("pProc->state == eProcessState_running");
     process->is_terminating = true;
