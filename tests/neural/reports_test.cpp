@@ -324,6 +324,16 @@ struct NeuralTrace : testing::Test {
     for (const auto& [address, memory] : machine.host.allocations)
       if (memory.bytes.size() == kRecords * kRecordSize) records = memory;
   }
+  // The texts are off at first, and only a debugger can switch them on: with a bit in the object's debug level.
+  void enable_texts_of(const char* name) {
+    const u64 level = host::NeuralDebugger(machine.session, machine.host).find(name)->handle + sizeof(u64);
+    reinterpret_cast<u32&>(machine.chip.core.memory_seen_by_core(level, sizeof(u32)).front()) |= 1 << 30;
+  }
+  std::set<std::string> texts() const {
+    std::set<std::string> texts;
+    for (u32 i = 0; i < kRecords; ++i) texts.insert(&records.at<char>(i * kRecordSize + 16));
+    return texts;
+  }
   host::NeuralMachine machine;
   host::Buffer records;
 };
@@ -339,21 +349,21 @@ TEST_F(NeuralTrace, CanBeWrittenToTheHostsMemory) {
 
 TEST_F(NeuralTrace, ContainsPhysicalAddressesOfRegisters) {
   constexpr u64 kPowerManager = 0x2'3B70'0000;
-  host::NeuralDebugger debugger(machine.session, machine.host);
-  // The texts are off at first, and only a debugger can switch them on: with a bit in the object's debug level.
-  for (const char* name : {"Vx9TunableMgr", "PowerControl_Y59"}) {
-    const u64 level = debugger.find(name)->handle + sizeof(u64);
-    reinterpret_cast<u32&>(machine.chip.core.memory_seen_by_core(level, sizeof(u32)).front()) |= 1 << 30;
-  }
+  for (const char* name : {"Vx9TunableMgr", "PowerControl_Y59"}) enable_texts_of(name);
   machine.host.send_command(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{kPowerManager});
   machine.host.send_command(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, kEnginePower, 1});
   machine.chip.core.schedule_after(soc::kSecond, [this] { machine.wake(); });
   machine.host.send_command(CVRB_CMD_SUSPEND);
-  std::set<std::string> texts;
-  for (u32 i = 0; i < kRecords; ++i) texts.insert(&records.at<char>(i * kRecordSize + 16));
   for (const char* text :
        {"PowerControlSet: Base 0x23b700000 index 0 : 0x3ff using 0 ms", "[18] addr:value=(0x229c14008:0x10)",
         "[0] addr=(0x229051c20) value=(0, 0x4000000000000, 0x4000000000000)"})
-    EXPECT_TRUE(texts.contains(text)) << text;
+    EXPECT_TRUE(texts().contains(text)) << text;
+}
+
+TEST_F(NeuralTrace, ContainsThePendingInterruptsOfEachEvent) {
+  enable_texts_of("QtxEngine");
+  machine.engine.push_event(soc::NeuralEngine::kFinished, 1, 3);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_TRUE(texts().contains("[EventInfo] event 5 nid 1 tid 3 irq 2 aborted 0"));
 }
 }  // namespace

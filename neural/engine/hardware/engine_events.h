@@ -12,6 +12,8 @@ class EngineEvents {
  public:
   explicit EngineEvents(Registers engine) : engine_(engine) {}
 
+  u32 status() const { return read<Status>(engine_).word; }  // the interrupts that were not acknowledged yet
+
   // Calls `handle` for each event. Counts the events again after each acknowledgement, so that it also handles those
   // that have arrived meanwhile. Acknowledges even if there is no event: the engine may raise the interrupt of an event
   // that was already read, and it would never end otherwise.

@@ -169,7 +169,7 @@ void CQtxEngineExeLoopY59::process_events() {
   events_.drain([this](EngineEvent event) {
     trace_point(EngineTrace::kHardwareEventHandled);
     NEURAL_TRACE(*this, "[EventInfo] event %d nid %d tid %d irq %d aborted %d", +event.type, +event.network,
-                 +event.task, 0, 0);
+                 +event.task, events_.status(), 0);
     _sEngineRequest* const request = find_request_of_network(event.network);
     if (!request) {
       ZQM_ERROR(*this, "an event of a network that does not run: %#x", event.word);
@@ -221,7 +221,7 @@ void CQtxEngineExeLoopY59::process_debug_events() {
     const _sEngineRequest* const request = find_request_of_network(reported.event.network);
     if (!request) return;
     NEURAL_TRACE(*this, "DebugInfo event %d nid %d tid %d irq %d", +reported.event.type,
-                 +reported.event.network, +reported.event.task, 0);
+                 +reported.event.network, +reported.event.task, events_.status());
     if (modeConfig.taskSwitchEventDisp) printTaskSwitchEvent(reported, *request);
     if (request->dbgEventIdx != CIndexPool::invalidIndex)
       CQtxDebugEventsManager::instance->addEntry(request->dbgEventIdx, reported);
