@@ -34,39 +34,58 @@ TEST_F(GpuDrawing, ProgramsTheRegistersForPartialRenders) {
   constexpr u64 kControl = u64{0xF} << 56 | 1, kLoads = 1 << 16;
   const struct {
     u32 is_part, parts;
-    std::vector<std::pair<u64, u64>> registers;
+    std::vector<std::pair<u64, u64>> writes;  // in their order
   } cases[] = {
       {1,
        0,
-       {{0x10038, kLoads},
-        {0x15378, 8},
+       {{0x15378, 8},
         {0x15380, 9},
+        {0x10038, kLoads},
+        {0x15058, 0},
         {0x15358, 0x20},
         {0x15330, 4},
         {0x153C8, 5},
         {0x15340, 6},
         {0x153D8, 7},
-        {0x15318, 0xC'0001},
-        {0x15368, 0}}},
+        {0x15318, 0xC'0001}}},
       {0,
        2,
-       {{0x10038, kLoads},
-        {0x15368, 1},
+       {{0x15368, 1},
         {0x15370, 2},
+        {0x10038, kLoads},
+        {0x15058, 0},
         {0x15308, 0x203},
         {0x15328, 4},
         {0x153C0, 5},
         {0x15338, 6},
         {0x153D0, 7},
-        {0x15318, kControl | 0xC000},
-        {0x15378, 0}}},
-      {1, 1, {{0x10038, 0}, {0x15378, 8}, {0x15368, 1}, {0x15308, 0x203}, {0x15318, 0xC'C001}}},
-      {0, 0, {{0x10038, 0}, {0x15378, 0}, {0x15368, 0}, {0x15318, 0}}},
+        {0x15318, kControl | 0xC000}}},
+      {1,
+       1,
+       {{0x15378, 8},
+        {0x15380, 9},
+        {0x15368, 1},
+        {0x15370, 2},
+        {0x10038, 0},
+        {0x15058, 0},
+        {0x15358, 0x20},
+        {0x15330, 4},
+        {0x153C8, 5},
+        {0x15340, 6},
+        {0x153D8, 7},
+        {0x15308, 0x203},
+        {0x15328, 4},
+        {0x153C0, 5},
+        {0x15338, 6},
+        {0x153D0, 7},
+        {0x15318, 0xC'C001}}},
+      {0, 0, {}},
   };
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   const auto picture = machine.pool.add<GpuPixelWork>();
   machine.session.boot();
-  for (const auto& [is_part, parts, registers] : cases) {
+  machine.gpu.logs = true;
+  for (const auto& [is_part, parts, writes] : cases) {
     SCOPED_TRACE(testing::Message() << is_part << " " << parts);
     *picture.record = {.buffer = buffer.record,
                        .value_15368 = 1,
@@ -84,7 +103,8 @@ TEST_F(GpuDrawing, ProgramsTheRegistersForPartialRenders) {
                        .partial_render_requested = is_part,
                        .partial_renders = parts,
                        .loads_last = 1};
-    for (const auto& [offset, value] : registers) machine.gpu.set(offset, 0, 8);
+    machine.gpu.set(0x15358, 0);
+    machine.gpu.writes.clear();
     GpuStreamWord word;
     word.type = KPQSKUCommandTypeFragmentCounter;
     const auto run = [&](bool begins) {
@@ -95,8 +115,11 @@ TEST_F(GpuDrawing, ProgramsTheRegistersForPartialRenders) {
            .program = {word.word, static_cast<u32>(address), static_cast<u32>(address >> 32)}})));
     };
     run(true);
-    for (const auto& [offset, value] : registers)
-      EXPECT_EQ(machine.gpu.get(offset, 8), value) << std::hex << offset;
+    std::vector<std::pair<u64, u64>> written;
+    for (const soc::RegisterStorage::Write& write : machine.gpu.writes)
+      if ((write.offset >= 0x15000 && write.offset < 0x15400) || write.offset == 0x10038)
+        written.emplace_back(write.offset, write.value);
+    EXPECT_EQ(written, writes);
     EXPECT_EQ(picture->partial_renders, parts + is_part);
     EXPECT_EQ(machine.driver.pixel->rendering_parts, is_part);
     if (!is_part) continue;

@@ -19,8 +19,6 @@ void store_render_target(const GpuPixelWork& work, u64& control) {
   constexpr u32 kStores = 0x20;
   constexpr u64 kStoresDepth = 0x8'0000, kStoresStencil = 0x4'0000, kAtTheEnd = u64{0xF} << 56;
   using StoreMode = WordRegister<0x15358>;
-  set(0x15378, work.value_15378);
-  set(0x15380, work.value_15380);
   modify<StoreMode>(kpqGpu, [](StoreMode& mode) { mode.word |= kStores; });
   set(0x15330, work.value_15330);
   set(0x153C8, work.value_153c8);
@@ -34,8 +32,6 @@ void store_render_target(const GpuPixelWork& work, u64& control) {
 void load_render_target(const GpuPixelWork& work, u64& control) {
   constexpr u32 kLoads = 0x200;
   constexpr u64 kLoadsDepth = 0x8000, kLoadsStencil = 0x4000;
-  set(0x15368, work.value_15368);
-  set(0x15370, work.value_15370);
   write(kpqGpu, WordRegister<0x15308>{work.value_15308 | kLoads});
   set(0x15328, work.value_15330);
   set(0x153C0, work.value_153c8);
@@ -113,12 +109,20 @@ void kpqPixelPartialRender(GpuPixelWork& work, u32 instance) {
   const u32 done = work.partial_renders;
   const bool is_part = work.partial_render_requested;
   if (!done && !is_part) return;
-  u64 control = work.value_15318;
-  if (is_part) store_render_target(work, control);
-  if (done) load_render_target(work, control);
+  if (is_part) {
+    set(0x15378, work.value_15378);
+    set(0x15380, work.value_15380);
+  }
+  if (done) {
+    set(0x15368, work.value_15368);
+    set(0x15370, work.value_15370);
+  }
   modify<PixelWorkMode>(kpqGpu,
                         [&](PixelWorkMode& mode) { mode.loads = must_load_picture(work, done, is_part); });
   write(kpqGpu, PixelProgressWord{0});
+  u64 control = work.value_15318;
+  if (is_part) store_render_target(work, control);
+  if (done) load_render_target(work, control);
   write(kpqGpu, PixelControl{control});
   if (!is_part) return;
   work.partial_renders = done + 1;
