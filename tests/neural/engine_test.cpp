@@ -217,6 +217,16 @@ TEST_F(NeuralEngine, HungNetworksCanBeAborted) {
   }
 }
 
+TEST_F(NeuralEngine, TracesTheEndOfAbortedNetworks) {
+  const u32 loaded = load_tasks(3), process = create_process(loaded);
+  host.send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
+  machine.engine.hangs = [](const soc::EngineRun&) { return true; };
+  for (const u64 i : {1, 2}) call(loaded, process, 7, i);
+  EXPECT_EQ(terminate(loaded, process), kDone);
+  machine.session.run_for(20 * soc::kMillisecond);
+  EXPECT_EQ(count_points(0x201), 2);
+}
+
 // The firmware runs the call once for the host, then repeats it without reports to the host, and finally runs it again
 // to report the call's end.
 TEST_F(NeuralEngine, CanRepeatCalls) {

@@ -76,6 +76,16 @@ bool CQtxEngineExeLoopY59::has_left_engine(const _sEngineRequest& request) const
   return last && last != &request && last->hwPriority == request.hwPriority;
 }
 
+// Ends a request whose network the engine will not report as finished. Traces contain an event for the end of each
+// network, so they need one for this network, too.
+void CQtxEngineExeLoopY59::finish_aborted(_sEngineRequest& request) {
+  EngineEvent end;
+  end.type = EngineEvent::kFinished;
+  end.network = request.nid;
+  trace_event(end, true);
+  finish(request, kRequestAborted);
+}
+
 // After an error, the engine may have stopped, continue with the network, or have begun the next one. In the last case,
 // the queue is not aborted, because this would restart the next network.
 void CQtxEngineExeLoopY59::end_failed_requests() {
@@ -83,7 +93,7 @@ void CQtxEngineExeLoopY59::end_failed_requests() {
   while (std::exchange(has_failed_requests_, false))
     for (u32 queue = 0; queue < kPriorityCount; ++queue) {
       for (_sEngineRequest* const request : running_[queue])
-        if (has_failed(request) && has_left_engine(*request)) finish(*request, kRequestAborted);
+        if (has_failed(request) && has_left_engine(*request)) finish_aborted(*request);
       if (std::ranges::any_of(running_[queue], has_failed))
         abort_queue(queue, [=](const _sEngineRequest& request) { return has_failed(&request); });
     }
@@ -100,13 +110,13 @@ void CQtxEngineExeLoopY59::abort_queue(u32 queue, Filter should_abort) {
   _sEngineRequest* const lost = stop_engine(queue);
   _sEngineRequest* const taken_out[kQueueSlotCount] = {running_[queue][0], running_[queue][1]};
   process_events();  // some requests may have ended before the abort
-  if (lost && lost->hwPriority != queue) finish(*lost, kRequestAborted);
+  if (lost && lost->hwPriority != queue) finish_aborted(*lost);
   for (u32 slot = 0; slot < kQueueSlotCount; ++slot) {
     _sEngineRequest* const request = taken_out[slot];
     if (!request || request != running_[queue][slot]) continue;
     if (should_abort(*request)) {
       NEURAL_TRACE(*this, "ABORT queue %d slot %d (nid %d)", queue, slot, request->nid);
-      finish(*request, kRequestAborted);
+      finish_aborted(*request);
     } else {
       enqueue(*request, slot);
       if (request->isAborting) pVrbDrv.RaiseQueuePriorityForFlush(queue);

@@ -165,11 +165,15 @@ void CQtxEngineExeLoopY59::setTaskSwitchEventDisp(u8 on) {
   if (on) ignore(KSQ_interrupt_enable(neural_debug_line));
 }
 
+void CQtxEngineExeLoopY59::trace_event(EngineEvent event, bool is_aborted) const {
+  trace_point(EngineTrace::kHardwareEventHandled);
+  NEURAL_TRACE(*this, "[EventInfo] event %d nid %d tid %d irq %d aborted %d", +event.type, +event.network,
+               +event.task, events_.status(), is_aborted);
+}
+
 void CQtxEngineExeLoopY59::process_events() {
   events_.drain([this](EngineEvent event) {
-    trace_point(EngineTrace::kHardwareEventHandled);
-    NEURAL_TRACE(*this, "[EventInfo] event %d nid %d tid %d irq %d aborted %d", +event.type, +event.network,
-                 +event.task, events_.status(), 0);
+    trace_event(event, false);
     _sEngineRequest* const request = find_request_of_network(event.network);
     if (!request) {
       ZQM_ERROR(*this, "an event of a network that does not run: %#x", event.word);

@@ -60,6 +60,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   static int DbgEventIsr(void* loop);
   void handle_events();
   void handle_debug_events();
+  void trace_event(EngineEvent event, bool is_aborted) const;
   void process_events();
   void process_debug_events();
   bool needs_debug_interrupts() const;
@@ -77,6 +78,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void raise_priority(_sEngineRequest& request);
   bool has_left_engine(const _sEngineRequest& request) const;
   void end_failed_requests();
+  void finish_aborted(_sEngineRequest& request);
   template <typename Filter>
   void abort_queue(u32 queue, Filter should_abort);
   bool wait_until_idle_or_stalled() const;
