@@ -82,9 +82,10 @@ void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
 
 void ZLKEndpointImplBase::notify_session(ZLKEndpointInterface& interface, SessionEvent event) {
   interface.handleEndpointEvent(event);
-  // Clients remove their own sessions. A session without a client was only offered by the other side, and is removed
-  // here.
-  if (event == SessionEvent::terminated && !interface.isOpen()) destroyInterface(interface);
+  // Clients have already removed their own sessions. A session without a client was only offered by the other side, and
+  // is removed here.
+  const bool is_removed = interface.state() & kInactive;
+  if (event == SessionEvent::terminated && !is_removed && !interface.isOpen()) destroyInterface(interface);
 }
 
 bool ZLKEndpointImplBase::handlePowerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states,

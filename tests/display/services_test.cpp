@@ -2,6 +2,8 @@
 // Services of the display image that are created and ended at run time. The host reads their properties and logs.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "display/test_kit/commands.h"
 #include "host/display/machine.h"
 #include "kit/system/commands.h"
@@ -158,5 +160,18 @@ TEST(Services, LogTheirStartAndTheSessionsThatOpenThem) {
   EXPECT_TRUE(display.session.syslog.has_line("'gxv-link' <state:0x0 ")) << "which nobody is to find";
   EXPECT_TRUE(display.session.syslog.has_line("handleOpen by [ZLKSystemServiceClient:")) << "a session";
   EXPECT_TRUE(display.session.syslog.has_line("] endpointStateChanged 0x1")) << "which means `connected`";
+}
+
+TEST(Services, LogTheEndOfEachSessionOnce) {
+  Display display("pyx-zlk-log=0x32");
+  display.session.run_for(10 * soc::kMillisecond);  // until all sessions exist
+  const auto sessions = static_cast<std::ptrdiff_t>(display.system.all().size());
+  display.session.syslog.lines.clear();
+  display.system.disconnect();
+  display.session.run_for(10 * soc::kMillisecond);
+  const auto ends_session = [](const host::LogLine& line) {
+    return line.text.find("] terminate [") != std::string::npos;
+  };
+  EXPECT_EQ(std::ranges::count_if(display.session.syslog.lines, ends_session), sessions);
 }
 }  // namespace
