@@ -14,10 +14,10 @@ const sCFSMElem* next_state(const sCFSMElem* element) {
   while (element->type == sCFSMElem::kTransition);
   return element;
 }
-const sCFSMElem* find_state(const sCFSMElem* table, u32 id) {
-  for (const sCFSMElem* state = next_state(table); state->type == sCFSMElem::kState;
-       state = next_state(state))
-    if (state->id == id) return state;
+// Returns the first state with this id that follows `element`.
+const sCFSMElem* find_state(const sCFSMElem* element, u32 id) {
+  while ((++element)->type != sCFSMElem::kEnd)
+    if (element->type == sCFSMElem::kState && element->id == id) return element;
   return nullptr;
 }
 const sCFSMElem* find_transition(const sCFSMElem* state, u32 event) {
@@ -139,7 +139,7 @@ bool CFSM::is_valid(const sCFSMElem* table) const {
 
 bool CFSM::is_valid(const sCFSMElem* table, const sCFSMElem& state) const {
   const int id = static_cast<int>(state.id);
-  if (find_state(table, state.id) != &state) {
+  if (find_state(&state, state.id)) {
     ZQM_ERROR(*this, "The  [%d, %s] is duplicated.", id, text(state.name));
     return false;
   }

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "kernel/native/processor.h"
+#include "neural/framework/objects/logger.h"
 
 namespace {
 enum { kOpen, kShut, kBroken };
@@ -92,5 +93,22 @@ TEST_F(StateMachine, RefusesInvalidTables) {
   EXPECT_EQ(manager.FSMByNameGet("door"), door.machine);
   EXPECT_TRUE(CFSM::IsFSM(door.machine));
   EXPECT_FALSE(CFSM::IsFSM(&door));
+}
+
+std::string log_text;
+int add_to_log(const char* format, std::va_list arguments) {
+  char text[128];
+  const int length = std::vsnprintf(text, sizeof text, format, arguments);
+  log_text += text;
+  return length;
+}
+
+// The second state with the number 1 makes the table invalid, not the transition to state 3.
+TEST_F(StateMachine, LogsTheFirstFaultInATable) {
+  const CLogger logger{add_to_log, std::vsnprintf};
+  const sCFSMElem table[] = {fsm::table(),          fsm::state(1, "first"),  fsm::state(2),
+                             fsm::transition(2, 3), fsm::state(1, "second"), fsm::end()};
+  EXPECT_EQ(manager.Create(table, "", nullptr, 1, 4), nullptr);
+  EXPECT_NE(log_text.find("The  [1, first] is duplicated.\n"), std::string::npos) << log_text;
 }
 }  // namespace
