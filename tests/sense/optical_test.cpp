@@ -627,6 +627,24 @@ TEST(SecondOpticalTest, CountsFramesFromZeroAgainAfterIdling) {
   EXPECT_EQ(find_section(first->bytes, {kFrameContextSection}).head.number, 0u);
 }
 
+// The host can receive the front end's record of each frame, and a report when gain control has adjusted a measurement.
+TEST(SecondOpticalTest, ReportsAdjustmentsBeforeTheRecordOfTheirFrame) {
+  constexpr u8 kEnables = 0x21, kAdjusted = 0x48, kFrontEndRecord = 0x31;
+  OpticalWatch watch("sensefw_wx74");
+  watch.start();
+  EXPECT_EQ(watch.host.set(kOptical, kEnables, {0, 0, 1}).status, IoStatus::ok);
+  watch.choose(kFastGainControl);
+  watch.run_for(soc::kSecond);
+  u64 adjusted_at = 0;
+  u32 adjustments = 0;
+  for (const host::SensingReport& report : watch.host.reports) {
+    if (report.bytes[0] == kAdjusted) adjusted_at = host::value_at<u64>(report.bytes, 4);
+    if (report.bytes[0] == kFrontEndRecord)
+      adjustments += host::value_at<u64>(report.bytes, 1) == adjusted_at;
+  }
+  EXPECT_GT(adjustments, 0u);
+}
+
 TEST(SecondOpticalTest, CountsFramesFromZeroAgainAfterDirectHostControl) {
   constexpr u8 kDirect = 0x30, kMeasures = 0x32;
   OpticalWatch watch("sensefw_wx74");

@@ -151,8 +151,6 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
     restart_frame_numbers_of_algorithms();
   }
 
-  if (optical_settings.enables[kFrameRecords])
-    optical_iface_send(record, offsetof(bexite_frame_record, channels));
   SecondGenerationFrame& frame = frames.next();
   if (build_optical_frame(*record, flags, frame)) {
     control_gain(frame);
@@ -162,6 +160,8 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
     // The algorithms of a new mode wait for its first frame with samples.
     pending_flags = running_modes_after_frame(0, flags);
   }
+  if (optical_settings.enables[kFrameRecords])
+    optical_iface_send(record, offsetof(bexite_frame_record, channels));
   // Frames usually wait for their motion data. If an algorithm is about to end, they are passed on without waiting, so
   // that the algorithm still receives them.
   frames.release(running_modes.has_heart_rate() && accel_svc_is_on(), !endings, release);
