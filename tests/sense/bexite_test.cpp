@@ -100,10 +100,11 @@ TEST_F(BexiteTest, MeasuresLight) {
   }
   set(48, {0}, IoStatus::error);
   set(50, {0});
+  EXPECT_EQ(get(50), Bytes{255}) << "it is stopping";
   machine.session.run_for(2 * kPeriod);
   EXPECT_EQ(get(50), Bytes{0});
-  EXPECT_EQ(frames().size(), 22u) << "the last one says that it has stopped";
-  EXPECT_EQ(sent_reports() - sent_before, 22u) << "the device's status counts them";
+  EXPECT_EQ(frames().size(), 21u) << "the last one says that it has stopped";
+  EXPECT_EQ(sent_reports() - sent_before, 21u) << "the device's status counts them";
   set(48, {0});
 }
 

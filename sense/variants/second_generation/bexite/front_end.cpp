@@ -339,7 +339,8 @@ void BexiteFrontEnd::process_frame(const BexiteFrame& frame) {
 }
 
 void BexiteFrontEnd::handle_request() {
-  if (state() == kIdle) apply_changes();
+  const bool has_host_stopped = is_direct && state() == kRunning && !is_light_requested();
+  if (state() == kIdle || has_host_stopped) apply_changes();
   for (const BexiteClient& client : clients())
     if (client.on_request) client.on_request();
   // The clients may have ended their measurements while the chip was off. It then stays idle after its start.

@@ -62,7 +62,10 @@ IoStatus enable_measuring(const u8& on) {
     else
       bexite_pri.request_stop(resource);
   }
-  return on || is_idle ? IoStatus::ok : result_to_io_status(bexite_pri_apply());
+  if (on || is_idle) return IoStatus::ok;
+  const IoStatus status = result_to_io_status(bexite_pri_apply());
+  bexite_pri.wake();  // the chip stops at once instead of after the next frame
+  return status;
 }
 
 template <u32 resource>
