@@ -65,10 +65,13 @@ IoStatus Accel::setProperty(u32 key, Bytes data, Client client) {
     }
     case kScaleFactors: return set_scale_factors(reader);
     case kSteepFilter: return controller->setProperty(AccelController::kFilterSelection, data);
-    case kLatencyLimit:
-      latency_limit_ = reader.read<u32>();
+    case kLatencyLimit: {
+      const u32 limit = reader.read<u32>();
+      if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+      latency_limit_ = limit;
       longest_latency_ = reported_latency_ = 0;
-      return reader.failed() ? HMX_failure(IoStatus::bad_argument) : IoStatus::ok;
+      return IoStatus::ok;
+    }
     default: return InertialSensor::setProperty(key, data, client);
   }
 }

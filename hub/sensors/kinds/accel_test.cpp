@@ -239,6 +239,14 @@ TEST_F(Accelerometer, RefusedClientsDoNotCountTowardsTheClientLimit) {
   for (u64 id = 1; id <= 16; ++id) EXPECT_EQ(call(kCloseClient, bytes_of(id)), IoStatus::ok);
 }
 
+TEST_F(Accelerometer, KeepsTheLatencyLimitWhenANewOneIsRefused) {
+  constexpr u32 kLimit = 20'000;
+  EXPECT_EQ(set(kLatencyLimit, kLimit), IoStatus::ok);
+  EXPECT_EQ(set(kLatencyLimit, u16{1}), IoStatus::bad_argument) << "too short";
+  EXPECT_EQ(get_property(accel.record, kLatencyLimit), kLimit);
+  EXPECT_EQ(set(kLatencyLimit, u32{0}), IoStatus::ok);
+}
+
 // Of the properties kCalibrationMatrix, kCalibration and kScaledOrientationMatrix, each overrides the previous ones,
 // and is ignored once a later one was set. A second kCalibrationMatrix is also ignored; a second
 // kScaledOrientationMatrix turns the matrix further.
