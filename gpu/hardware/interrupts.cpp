@@ -3,6 +3,7 @@
 #include "gpu/hardware/gpu.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/threads/events.h"
+#include "gpu/threads/power_state.h"
 #include "kernel/crash.h"
 #include "kernel/devices/interrupt_lines.h"
 
@@ -17,7 +18,9 @@ u32 fault_mask;
 void kpqGpuInterruptHandler(void*) {
   // The interrupt thread enables the interrupt again after reading the causes.
   ignore(KSQ_interrupt_disable(kGpuInterrupt));
-  if (read<InterruptStatus>(kpqGpu).word & fault_mask) kpqPostEvent(kpqRecovery, kGpuFault);
+  // An interrupt can arrive when the GPU is already being switched off, and its registers are no longer accessible.
+  if (kpqPerformanceState && read<InterruptStatus>(kpqGpu).word & fault_mask)
+    kpqPostEvent(kpqRecovery, kGpuFault);
   kpqPostEvent(kpqInterrupt, kGpuInterrupted);
 }
 

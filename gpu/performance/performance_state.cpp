@@ -10,7 +10,7 @@
 #include "kernel/memory/order.h"
 #include "kernel/scheduler/lock.h"
 
-u32 kpqPerformanceState, kpqFrequency;
+u32 kpqFrequency;
 
 namespace {
 _ksq_lock hardware_lock;  // protects the request register and the current state

@@ -2,13 +2,13 @@
 // changes the state at the firmware's request.
 #pragma once
 #include "gpu/memory/init_data.h"
+#include "gpu/threads/power_state.h"
 
 inline u32 highest_performance_state() {  // returns the number of the highest state
   constexpr u32 kMax = kGpuPerformanceStateCount - 1;
   return kpqConfiguration.states < kMax ? kpqConfiguration.states : kMax;
 }
 
-extern u32 kpqPerformanceState;                 // the current state, which the host can also read
 extern u32 kpqFrequency;                        // frequency of the current state, in the host's unit
 void set_current_state(u32 state);              // records the state that the power controller reports
 bool is_switched_off_by_performance_control();  // whether the GPU is off because the firmware has switched it off

@@ -2,3 +2,4 @@
 
 u32 kpqPowerState = kGpuOff;
 u32 kpqIrqPowerView = kReportedOff;
+u32 kpqPerformanceState;

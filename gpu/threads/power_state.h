@@ -18,3 +18,5 @@ extern u32 kpqPowerState;  // written by the background thread
 // The power state as the interrupt thread has received it in events. A mask.
 enum ReportedPowerState : u32 { kReportedOn = 2, kReportedOff = 4, kReportedPoweringDown = 8 };
 extern u32 kpqIrqPowerView;
+
+extern u32 kpqPerformanceState;  // the current performance state. 0: the GPU is off, or is being switched off

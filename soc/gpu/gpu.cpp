@@ -20,6 +20,7 @@ Gpu::Gpu(ChipInterface& chip) : chip(chip), vertex(*this), pixel(*this), compute
 }
 
 void Gpu::set_power(bool on) {
+  is_turning_off_ = false;
   if (on == is_on_) return;
   is_on_ = on;
   if (on) on_since = chip.now();
@@ -32,7 +33,7 @@ void Gpu::set_power(bool on) {
 }
 
 void Gpu::check_power(u64 offset) const {
-  if (is_on_) return;
+  if (is_on_ && !is_turning_off_) return;
   char text[64];
   std::snprintf(text, sizeof text, "access to GPU register %#lx, while it is off", offset);
   throw std::runtime_error(text);

@@ -47,7 +47,9 @@ class Gpu : public GpuRequestRegisters {
   void fault(u32 data_master, u32 instance);
 
   // The GPU is on by default. Switching it off clears all registers; accesses to them are errors until it is on again.
+  // They are already errors while the GPU is being switched off, since it can lose its power at any moment.
   void set_power(bool on);
+  void begin_power_off() { is_turning_off_ = true; }
   u64 megahertz = 800;  // clock frequency; only affects cycle counters, not the duration of work
 
   Time on_since = 0;  // time of the last power-up
@@ -64,7 +66,7 @@ class Gpu : public GpuRequestRegisters {
   u64 read_selected_register();
 
   u32 status_ = 0;
-  bool is_on_ = true;
+  bool is_on_ = true, is_turning_off_ = false;
 };
 
 }  // namespace soc

@@ -11,6 +11,7 @@ void GpuPowerController::write(u64 offset, int width, u64 value) {
   if (offset != kControlRegister || !(value & kStateRequestBit)) return;
   set(kControlRegister, state() | kStateRequestBit);
   next_ = static_cast<u32>(value) & kStateMask;
+  if (!next_) gpu_.begin_power_off();
   change_.set(latency);
 }
 

@@ -287,6 +287,16 @@ TEST_F(GpuPower, TurnsOffDespiteALateOutOfMemoryInterrupt) {
   EXPECT_TRUE(is_off());
 }
 
+// When this interrupt arrives, the firmware must no longer access the GPU's registers.
+TEST_F(GpuPower, IgnoresAnInterruptWhileTheGpuIsBeingSwitchedOff) {
+  session.boot();
+  run(soc::kMillisecond);
+  while (machine.driver.power->state) machine.chip.core.run_for(100);
+  ASSERT_FALSE(is_off());
+  machine.gpu.raise(kVertexWorkOutOfMemory);
+  run(soc::kMillisecond);
+}
+
 TEST_F(GpuPower, LetsTheIdleCoprocessorNap) {
   machine.driver.settings.event_classes = 1 << 2;
   machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
