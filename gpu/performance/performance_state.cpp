@@ -48,7 +48,7 @@ void wait_for_state(const PerformanceStateWait& wait, Condition is_met) {
   }
   if (is_late)
     kpqLog("PIO poll%s%s finally succeeded after %uus [type:%d reg:0x%x value:0x%x max:%uus]", " from ",
-           wait.caller, waited(), 0, PerformanceControl::offset, 0, wait.limit);
+           wait.caller, waited(), 0, PerformanceControl::offset, wait.expected, wait.limit);
 }
 }  // namespace
 

@@ -352,6 +352,7 @@ TEST_F(GpuPower, LogsThatThePowerControllerIsSlow) {
       << log[log.size() - 2];
   EXPECT_TRUE(log.back().starts_with("PIO poll from kpqPollKlompRegIgnoreRecovery finally succeeded after 3"))
       << log.back();
+  EXPECT_TRUE(log.back().ends_with("value:0x1 max:1000us]")) << log.back();
 }
 
 TEST_F(GpuPower, StopsTheFirmwareOnPowerTimeoutsIfTheHostRequestsIt) {
