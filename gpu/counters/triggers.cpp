@@ -14,7 +14,7 @@ constexpr struct {
                      {0x10AA0, 0x540}, {0x10AA8, 0x2000}, {0x10AB0, 0x1000}};
 constexpr u32 kPeriodicTriggerValue = 2;  // likewise always the same
 
-void write_trigger(u32 offset, u64 value) { write_register64(kpqGpu.base + offset, value); }
+void write_trigger(u32 offset, u32 value) { write_register32(kpqGpu.base + offset, value); }
 }  // namespace
 
 void set_up_triggers(u32 counters, u32 groups) {
@@ -36,7 +36,7 @@ void set_up_triggers(u32 counters, u32 groups) {
 void clear_triggers() {
   constexpr u64 kBusy = 0xFF'00FF'0001'FFFF;  // bits that are set while the GPU takes a sample
   using SamplerStatus = WordRegister<0x10AC0, u64>;
-  for (u32 offset = kFirstTriggerRegister; offset < kTriggerRegistersEnd; offset += sizeof(u64))
+  for (u32 offset = kFirstTriggerRegister; offset < kTriggerRegistersEnd; offset += sizeof(u32))
     write_trigger(offset, 0);
   poll([] { return !(read<SamplerStatus>(kpqGpu).word & kBusy); });
 }

@@ -13,6 +13,9 @@ constexpr u64 kInterruptEnableRegister = 0x10A00, kInterruptStatusRegister = 0x1
               kInterruptClearRegister = 0x10A10;
 constexpr u64 kBufferHoldRegister = 0x14448, kComputeBusyRegister = 0x10928;
 constexpr u32 kComputeDataMasterIndex = 2;
+
+// Registers with 32 bits that select when the GPU samples its counters.
+constexpr u64 kTriggerRegisters = 0x10A80, kTriggerRegistersEnd = 0x10AC0;
 }  // namespace
 
 Gpu::Gpu(ChipInterface& chip) : chip(chip), vertex(*this), pixel(*this), compute(*this) {
@@ -48,6 +51,8 @@ u64 Gpu::read(u64 offset, int width) {
 
 void Gpu::write(u64 offset, int width, u64 value) {
   check_power(offset);
+  if (offset >= kTriggerRegisters && offset < kTriggerRegistersEnd && width != 4)
+    throw std::runtime_error("a 32-bit register of the GPU is written with another width");
   GpuRequestRegisters::write(offset, width, value);
   if (offset == kInterruptClearRegister) status_ &= ~static_cast<u32>(value);
   if (offset == kBufferHoldRegister) buffers.hold(static_cast<u32>(value >> 8), value & 1);
