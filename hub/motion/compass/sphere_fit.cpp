@@ -64,14 +64,14 @@ bool refine_sphere(const CalibrationPoints& points, Sphere& sphere) {
 
 Sphere fit_sphere(const CalibrationPoints& points) {
   constexpr u32 kMaxSteps = 99;
-  constexpr float kMinAgreeingFits = 0.01f;
+  constexpr float kSufficientImprovement = 0.01f;  // relative; the refinement ends with it
   Sphere best = fit_algebraically(points);
   for (u32 i = 0; i < kMaxSteps; ++i) {
     Sphere next = best;
     if (!refine_sphere(points, next) || !(next.squared_errors < best.squared_errors)) break;
     const float gained = best.squared_errors - next.squared_errors;
     best = next;
-    if (gained >= kMinAgreeingFits * next.squared_errors) break;
+    if (gained >= kSufficientImprovement * next.squared_errors) break;
   }
   return best;
 }
