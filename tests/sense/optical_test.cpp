@@ -876,6 +876,25 @@ TEST_F(FirstOpticalTest, SendsPimboRecordsEvenIfTheHeartRateIsUnknown) {
   EXPECT_GT(count, 200u);
 }
 
+// The execution time includes sending the frame to the host.
+TEST_P(OpticalTest, FramesOfAnAlgorithmPrecedeItsExecutionTime) {
+  constexpr u8 kAllFrames = 0x05, kAlgorithmFrames = 0x06, kEnables = 0x21, kSwitchProbe = 0xD8;
+  constexpr u8 kTachogram = 2, kTachogramProbe = 4;
+  EXPECT_EQ(host.set(kOptical, kAllFrames, {0, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kAlgorithmFrames, {1 << kTachogram, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kEnables, {1}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kComm, kSwitchProbe, {1, kTachogramProbe}).status, IoStatus::ok);
+  host.reports.clear();
+  choose(kBeats);
+  run_for(500 * soc::kMillisecond);
+  u32 frames = 0, times = 0;
+  for (const host::SensingReport& report : host.reports) {
+    frames += is_frame(report);
+    if (report.interface == kComm && report.bytes[0] == kProbe) ASSERT_EQ(++times, frames);
+  }
+  EXPECT_GT(times, 10u);
+}
+
 // The detection of skin contact has a lower rate than the slow measurements, and processes each frame before them.
 TEST_F(FirstOpticalTest, AlgorithmsDoNotChangeTheSampleRatesOfOthers) {
   constexpr u8 kMode = 0x00, kAllFrames = 0x05, kAlgorithmFrames = 0x06, kEnables = 0x21;

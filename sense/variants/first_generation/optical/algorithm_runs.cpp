@@ -186,10 +186,11 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
                              .context = frame.context,
                              .power = &frame.power};
   {
+    // The measured time includes sending the frame, so the host receives the frame before the time.
     const ProbedScope probe(algorithm_probe(algorithm.alg_id));
     if (process) process(input);
+    if (is_reported) optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
   }
-  if (is_reported) optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
   if (is_slower) restore_rates(frame, measured_rates);
   frame.sample[0].status = status;
   algorithm.pending_flags = 0;

@@ -69,14 +69,13 @@ u8 context_number;  // number of new frames since the last restart_frame_numbers
 
 using Process = decltype(optical_alg_desc::process);
 
-void run(optical_alg_desc& algorithm, Process process, SecondGenerationFrame& frame) {
+void run(Process process, SecondGenerationFrame& frame) {
   const AlgorithmInput input{.head = frame.sample_section,
                              .samples = std::span(frame.sample).first(frame.sample_codes.count),
                              .codes = std::span(frame.sample_codes.codes).first(frame.sample_codes.count),
                              .motion = frame.motion,
                              .requests = frame.sample_codes.requests,
                              .context = frame.context};
-  const ProbedScope probe(algorithm_probe(algorithm.alg_id));
   process(input);
 }
 
@@ -106,8 +105,12 @@ void run_algorithm_at_frequency(u32 frequency, u32 rate, optical_alg_desc& algor
   if (own != status) set_status(frame, own);
   if (is_slower) set_rate(frame, algorithm.resource, frequency);
   for (MotionSample& motion : frame.motion) motion.rate = static_cast<u16>(frequency);
-  if (process) run(algorithm, process, frame);
-  if (is_reported) report(algorithm, frame);
+  {
+    // The measured time includes sending the frame, so the host receives the frame before the time.
+    const ProbedScope probe(algorithm_probe(algorithm.alg_id));
+    if (process) run(process, frame);
+    if (is_reported) report(algorithm, frame);
+  }
   if (is_slower) set_rate(frame, algorithm.resource, rate);
   if (own != status) set_status(frame, status);
 }
