@@ -182,6 +182,21 @@ TEST_F(NeuralEngine, AnAbortAffectsOnlyItsOwnCalls) {
   EXPECT_EQ(count_points(0x204), count_points(0x205));
 }
 
+// An abort raises the priority of its queue. If that fails, the aborted call could wait for any length of time.
+TEST_F(NeuralEngine, ImageStopsIfAQueueKeepsItsPriority) {
+  constexpr u64 kQueue0Priority = chip::kNeuralEngineAddress + 0x1E010;
+  struct : soc::Device {
+    u64 read(u64, int) override { return 1; }
+    void write(u64, int, u64) override {}
+  } stuck;
+  machine.chip.core.add_device(kQueue0Priority, 4, stuck);
+  const u32 loaded = load_tasks(100), victim = create_process(loaded), other = create_process(loaded);
+  call(loaded, victim, 7, 1);
+  call(loaded, other, 7, 2);
+  EXPECT_THROW(terminate(loaded, victim), std::runtime_error);
+  EXPECT_NE(host.texts.find("tqPrty.f.TQPriority == flushQueuePriority"), std::string::npos) << host.texts;
+}
+
 // With `ends_networks`, the engine completes the current network before it aborts others.
 TEST_F(NeuralEngine, AbortingAWaitingCallLetsTheRunningNetworkFinish) {
   machine.engine.ends_networks = true;

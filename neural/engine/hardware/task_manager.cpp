@@ -194,7 +194,9 @@ bool CVrbTMDrvY59::isQueueFlushing(u32 queue) const {
   return priority == flushQueuePriority;
 }
 void CVrbTMDrvY59::RaiseQueuePriorityForFlush(u32 queue) const {
-  if (!isQueueFlushing(queue)) set_priority(registers(), queue, flushQueuePriority);
+  if (isQueueFlushing(queue)) return;
+  set_priority(registers(), queue, flushQueuePriority);
+  ZQM_ASSERT_TEXT(isQueueFlushing(queue), "tqPrty.f.TQPriority == flushQueuePriority");
 }
 void CVrbTMDrvY59::RestoreQueuePriorityFromFlush(u32 queue) const {
   if (isQueueFlushing(queue)) set_priority(registers(), queue, queuePriority[queue]);
