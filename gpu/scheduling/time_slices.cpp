@@ -95,9 +95,9 @@ TimeSlice& find_or_add_slice(const GpuChannelContext& context, GpuTimeSlice& rec
   if (slot < kSlotCount && same(slices[slot])) return slices[slot];
   // The host may have reset `record`, which then no longer contains the slot of its old slice.
   if (const auto old = std::ranges::find_if(slices, same); old != std::end(slices)) kpqTimeSliceFree(*old);
+  TimeSlice& slice = find_free_slot();
   const u32 group = find_or_add_group(context.group);
   ++groups[group].references;
-  TimeSlice& slice = find_free_slot();
   slice = {.address = address, .group = group, .weight = 0, .channels = {}};
   update_budget_group_count();
   record.group = static_cast<u8>(group);

@@ -89,7 +89,8 @@ TEST_F(TimeSlices, IdleSlicesAreFreedFirstForNewContexts) {
   end(10);
   const Context& next = begin(100, 100);
   EXPECT_EQ(contexts_[10].slice.slot, GpuTimeSlice::kNone);
-  EXPECT_NE(next.slice.slot, GpuTimeSlice::kNone);
+  EXPECT_EQ(next.slice.slot, kGroups) << "slots were free, so only the group is reused";
+  EXPECT_EQ(next.slice.group, 10);
   begin(101, 101);
   EXPECT_EQ(kpqChannels[63].time_slice, nullptr);
   end(63);
