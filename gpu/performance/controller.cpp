@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-u32 round_to_integer(float value) {
+u32 truncate_to_u32(float value) {
   constexpr float kEnd = 4294967296;
   if (!(value > 0)) return 0;
   return value < kEnd ? static_cast<u32>(value) : ~u32{0};

@@ -26,6 +26,7 @@ void store_loop_output(GpuControlLoop& controller, const ControlLoopOutput& resp
 // Converts the controller's output to hundredths of a performance state.
 u32 output_level(const GpuControlLoop& controller);
 
-u32 round_to_integer(float value);
+// Rounds towards 0. Limits the result to the range of a u32.
+u32 truncate_to_u32(float value);
 // Returns the bits of the floating-point format, for registers and shared memory.
 u32 float_bits(float value);

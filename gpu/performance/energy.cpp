@@ -36,15 +36,15 @@ void add_energy_from_counters(GpuPowerRecord& record) {
   const u32 passed = static_cast<u32>(time - record.energy_time);
   record.energy_time = time;
   const u32 average_power =
-      passed ? round_to_integer(static_cast<float>(counted) * 240 / static_cast<float>(passed)) : 0;
+      passed ? truncate_to_u32(static_cast<float>(counted) * 240 / static_cast<float>(passed)) : 0;
   add_energy(record, u64{counted} * 10, average_power);
-  report(GpuEvent::kEnergyMeasured, round_to_integer(record.total_energy), passed / 24, u64{counted} * 10);
+  report(GpuEvent::kEnergyMeasured, truncate_to_u32(record.total_energy), passed / 24, u64{counted} * 10);
 }
 
 void add_estimated_energy(GpuPowerRecord& record, float sum, u32 period) {
   const u64 energy = static_cast<u64>(std::max(sum / 24, 0.f));
-  add_energy(record, energy, period ? round_to_integer(sum / static_cast<float>(period)) : 0);
-  report(GpuEvent::kEnergyMeasured, round_to_integer(record.total_energy), period / 24, energy);
+  add_energy(record, energy, period ? truncate_to_u32(sum / static_cast<float>(period)) : 0);
+  report(GpuEvent::kEnergyMeasured, truncate_to_u32(record.total_energy), period / 24, energy);
 }
 }  // namespace
 

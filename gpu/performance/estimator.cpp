@@ -49,7 +49,7 @@ void set_leakage(u32 state, float volts) {
   const auto [scale, per_degree, per_volt] = leakage_model();
   const float growth = std::pow(kE, per_volt * volts + per_degree * temperature());
   const float leakage = kpqConfiguration.leakage[state] * (kpqShared.power->leakage * scale * growth) / volts;
-  write(kpqGpu, Leakage{round_to_integer(leakage / kUnit)});
+  write(kpqGpu, Leakage{truncate_to_u32(leakage / kUnit)});
 }
 
 void set_power_weights(u32 state, float volts) {
@@ -57,9 +57,9 @@ void set_power_weights(u32 state, float volts) {
   const float second_volts = static_cast<float>(kpqConfiguration.second_voltages[state][0]);
   const float second_share = kpqConfiguration.second_shares[state] - 1;
   const float square = volts * volts;
-  write(kpqGpu, Weighting{u64{round_to_integer(square * kFine)} |
-                          u64{round_to_integer(second_share * (second_volts * second_volts) * kFine)} << 16 |
-                          u64{round_to_integer(square * kCoarse)} << 32});
+  write(kpqGpu, Weighting{u64{truncate_to_u32(square * kFine)} |
+                          u64{truncate_to_u32(second_share * (second_volts * second_volts) * kFine)} << 16 |
+                          u64{truncate_to_u32(square * kCoarse)} << 32});
 }
 
 // The weights of the GPU's units in the estimate. They must be written in this order.

@@ -89,7 +89,7 @@ void kpqUtilController(GpuPowerRecord& record) {
     reset_controller_to_target_load(load, busy);
   }
   report(GpuEvent::kUtilisationControllerValues, uncapped, float_bits(load.filtered), load.target,
-         round_to_integer(load.output));
+         truncate_to_u32(load.output));
 }
 
 void reset_load(GpuPowerRecord& record) {

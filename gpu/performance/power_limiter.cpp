@@ -68,7 +68,7 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
     GpuPowerAverage& it = record.averages[i];
     it.average =
         filtered(it.average, it.old_weight, it.input_weight, power, std::min(+it.max_steps, periods));
-    if (round_to_integer(it.average) <= it.threshold || it.limit >= record.chosen_limit) continue;
+    if (truncate_to_u32(it.average) <= it.threshold || it.limit >= record.chosen_limit) continue;
     record.chosen_limit = it.limit;
     record.limited_by = i + 1;
   }
@@ -76,14 +76,14 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
   record.limit = filtered(record.limit, record.limit_old_weight, record.limit_input_weight, limit,
                           std::min(+record.limit_most_steps, periods));
   const u32 fixed = kpqStateArea->fixed_limit;
-  return fixed ? fixed : round_to_integer(record.limit);
+  return fixed ? fixed : truncate_to_u32(record.limit);
 }
 
 // Converts the controller's output to the highest level that stays within the power limit.
 u32 highest_level_within_power_limit(const GpuControlLoop& controller) {
   // Returns the power of a state in percent of the full power.
   const auto limit = [](u32 state) { return kpqConfiguration.limits[state]; };
-  const u32 excess = std::min(round_to_integer(controller.output * 100 / controller.upper_bound), 100u),
+  const u32 excess = std::min(truncate_to_u32(controller.output * 100 / controller.upper_bound), 100u),
             rest = 100 - excess;
   u32 state = std::max(highest_performance_state(), 1u) - 1;
   while (state && limit(state) > rest) --state;
@@ -94,11 +94,11 @@ u32 highest_level_within_power_limit(const GpuControlLoop& controller) {
 
 void post_limiter_values(const GpuPowerRecord& record) {
   const GpuControlLoop& it = record.fast_limiter;
-  kpqStateArea->settings.filtered_power = round_to_integer(it.filtered);
+  kpqStateArea->settings.filtered_power = truncate_to_u32(it.filtered);
   GpuPowerLimiterStatistic statistic{.kind = kStatisticPowerLimiter,
-                                     .filtered = round_to_integer(it.filtered)};
+                                     .filtered = truncate_to_u32(it.filtered)};
   for (u32 i = 0; i < kMaxPowerAverageCount; ++i)
-    statistic.averages[i] = round_to_integer(record.averages[i].average);
+    statistic.averages[i] = truncate_to_u32(record.averages[i].average);
   kpqStatsPost(statistic);
   report(GpuEvent::kPowerLimiterValues, it.target, it.input, float_bits(it.filtered), it.level);
 }
