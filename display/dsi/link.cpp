@@ -54,7 +54,8 @@ void PanelLink::bring_up_link() {
   if (configuration_.has_queue) {
     write_register32(hardware_.queue.base + 0x20, hardware_.host_address + kDsiHeader);
     write_register32(hardware_.queue.base + 0x24, hardware_.host_address + kDsiPayload);
-    if (uses_queue_) write(hardware_.queue, DsiQueueEnable{1});
+    // If only the image has restarted, the queue can still be enabled.
+    write(hardware_.queue, DsiQueueEnable{uses_queue_});
   }
   set_link_up(true);
 }
