@@ -107,6 +107,16 @@ TEST_F(PanelLinkTest, UsesTheRegisterQueueAgainAfterARestart) {
   EXPECT_EQ(link.enableSWMPR(false), IoStatus::ok);
 }
 
+// If only the image restarts while it waits for the queue, the queue reports to the new run that it is done.
+TEST_F(PanelLinkTest, UsesTheRegisterQueueAfterAnEventOfThePreviousRun) {
+  constexpr u64 kEnable = 0x10, kCommit = 0x18, kEventMask = 0x48;
+  for (const u64 offset : {kEnable, kEventMask, kCommit}) model.queue.write(offset, 4, 1);
+  bring_up_link();
+  sleep_for(1000);
+  EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);
+  EXPECT_EQ(link.sendShortCommand(0x15, 0x53, 0x20), IoStatus::ok);
+}
+
 TEST_F(PanelLinkTest, SendsQueuedPacketsBeforeItStops) {
   bring_up_link();
   EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);

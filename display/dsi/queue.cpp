@@ -92,9 +92,11 @@ IoStatus PanelLink::run_queue_command(Select select, Command command, bool& is_d
 }
 
 bool PanelLink::handle_queue_interrupt() {
-  if (!is_up_ || (!uses_queue_)) return false;
+  if (!is_up_) return false;
   const auto events = read<DsiQueueStatus>(hardware_.queue, queue_event_registers_offset());
   write(hardware_.queue, events, queue_event_registers_offset());
+  // If only the image has restarted, this can be an event that its previous run has waited for.
+  if (!uses_queue_) return true;
   const auto set_flag = [](bool has_happened, bool& flag) {
     if (!has_happened) return;
     flag = true;
