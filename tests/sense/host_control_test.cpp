@@ -48,7 +48,7 @@ TEST_F(HostControlTest, SleepsUntilTheHostsMemoryIsAwake) {
   host.receive_through_ring(4096);
   const soc::SimulationCounters before = soc::simulation_counters();
   talk();
-  EXPECT_LT((soc::simulation_counters() - before).instructions / kAnswers, 40'000u);
+  EXPECT_LT((soc::simulation_counters() - before).instructions / kAnswers, 27'000u);
 }
 
 // Each check whether the host has read its ring needs power from the always-on processor.
