@@ -35,7 +35,7 @@ SecondCoprocessor::SecondCoprocessor(Session& session, soc::Mailbox32& mailbox)
     restart();
   };
   mailbox.on_word_received = [this] {
-    if (runs_) reads_.set(Mailbox::kLatency);
+    if (runs_) reads_.set(read_delay);
   };
 }
 

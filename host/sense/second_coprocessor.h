@@ -31,6 +31,8 @@ class SecondCoprocessor {
   bool is_silent = false;      // the coprocessor does not start
   bool has_device = true;      // the coprocessor registers its device endpoint
   soc::Time device_delay = 0;  // delay before the device endpoint is registered
+  // Delay before the coprocessor reads the words and messages that have arrived.
+  soc::Time read_delay = Mailbox::kLatency;
   bool is_up() const { return is_up_; }
 
  private:

@@ -94,6 +94,24 @@ TEST_F(SecondCoprocessorTest, WorksIfNoDeviceIsConnectedToTheCoprocessor) {
   EXPECT_EQ(host.trigger(kMerva), IoStatus::ok) << "starting an interface without a device succeeds";
 }
 
+// A forwarded request does not fit into the ring until the second coprocessor has read the request for its version, or
+// has restarted.
+TEST_F(SecondCoprocessorTest, ForwardsRequestsEvenIfTheCoprocessorReadsSlowly) {
+  coprocessor.read_delay = 100 * soc::kMicrosecond;
+  for (const bool restarts : {false, true}) {
+    SCOPED_TRACE(restarts);
+    host.reset_connection();
+    machine.session.boot();
+    ASSERT_TRUE(machine.session.run_until([&] { return host.devices.contains(kMerva); }));
+    if (restarts) {
+      machine.coprocessor_mailbox.inbox.clear();  // the restart discards words that were not read
+      coprocessor.restart();
+    }
+    EXPECT_EQ(host.get(kMerva, 0x05), (host::SensingHost::Answer{IoStatus::ok, {1, 2, 3}}));
+    EXPECT_EQ(host.get(kMerva, 0x06).status, IoStatus::unsupported);
+  }
+}
+
 TEST_F(SecondCoprocessorTest, FirstCoprocessorStopsIfTheSecondDoesNotStart) {
   coprocessor.is_silent = true;
   machine.session.start();

@@ -71,6 +71,7 @@ alignas(SmdRing::kCacheLineSize) std::byte our_memory[kOutgoingRingSize], their_
 SharedRing rings[2];
 SharedRing &our_ring = rings[0], &their_ring = rings[1];
 _ksq_lock sending;  // protects the ring for sending and the sequence numbers
+u32 reset_count;    // how often the endpoints were reset; changes while `sending` is held
 
 void iop_smd_ring_init(std::byte* address, u32 size, u32 index) {
   rings[index].share_memory({address, size});
@@ -213,18 +214,28 @@ u32 wqn_comm_ep_set(u32 number, wqn_message_handler message, u32 is_local) {
 }
 
 u32 iop_smd_write_vec(u32 number, const void* payload, u32 length, u32 opcode) {
-  const LockGuard guard(sending);
-  wqn_comm_ep* const endpoint = find(number);
-  if (!endpoint || endpoint->status != wqn_comm_ep::is_ready) return kEndpointUnavailableStatus;
-  const wqn_comm_pkt_header header{.endpoint = static_cast<u8>(number),
-                                   .opcode = static_cast<u8>(opcode),
-                                   .sequence = endpoint->sent++,
-                                   .length = length};
-  const SmdRing::MessagePart parts[] = {std::as_bytes(std::span(&header, 1)),
-                                        {static_cast<const std::byte*>(payload), length}};
-  if (!our_ring.write(parts)) KSQ_abort("iop_smd_write_vec failed");
-  ++endpoint->counters.sent;
-  return 0;
+  // The ring has no space for a forwarded request while it contains another message. The lock is not held during the
+  // pauses, since the other processor may restart meanwhile. The caller then has to repeat its request.
+  constexpr u32 kTimeout = 150'000, kPause = 20;  // in microseconds
+  const u32 resets = reset_count;
+  for (u32 waited = 0; waited < kTimeout; waited += kPause) {
+    if (waited) KSQ_scheduler_pause(kPause);
+    const LockGuard guard(sending);
+    wqn_comm_ep* const endpoint = find(number);
+    if (!endpoint || endpoint->status != wqn_comm_ep::is_ready || reset_count != resets)
+      return kEndpointUnavailableStatus;
+    const wqn_comm_pkt_header header{.endpoint = static_cast<u8>(number),
+                                     .opcode = static_cast<u8>(opcode),
+                                     .sequence = endpoint->sent,
+                                     .length = length};
+    const SmdRing::MessagePart parts[] = {std::as_bytes(std::span(&header, 1)),
+                                          {static_cast<const std::byte*>(payload), length}};
+    if (!our_ring.write(parts)) continue;
+    ++endpoint->sent;
+    ++endpoint->counters.sent;
+    return 0;
+  }
+  KSQ_abort("iop_smd_write_vec failed");
 }
 
 u32 wqn_comm_rx_free() { return their_ring.free_bytes(); }
@@ -233,6 +244,7 @@ void wqn_comm_reset_endpoints() {
   {
     const LockGuard guard(sending);
     link_state = idle;
+    ++reset_count;
     // Also clears the other side's indices: it does not use the rings until it receives their addresses.
     our_ring.begin(our_memory, true);
     their_ring.begin(their_memory, true);

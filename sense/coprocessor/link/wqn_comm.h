@@ -14,7 +14,8 @@ using wqn_state_handler = void (*)(u32 is_registered);
 u32 wqn_comm_ep_attach(u32 endpoint, wqn_message_handler message, wqn_state_handler state);
 u32 wqn_comm_ep_set(u32 endpoint, wqn_message_handler message, u32 is_local);
 
-// Sends a message. Returns 2 if the endpoint is not ready.
+// Sends a message. Waits while the ring has no space for it. Returns 2 if the endpoint is not ready, or if it was reset
+// during the wait.
 u32 iop_smd_write_vec(u32 endpoint, const void* payload, u32 length, u32 opcode);
 u32 wqn_comm_rx_free();  // returns the number of free bytes in the receiving ring
 
