@@ -73,7 +73,7 @@ void IOPeriodicIntr::read_other_sensors_early() {
 }
 
 void IOPeriodicIntr::set_expected_period(u64 period) {
-  period_ = period;
+  if (std::exchange(period_, period) == period) return;  // repeated requests must not delay the recovery
   if (period) return restart_missing_data_timer();
   restarts_ = 0;
   missing_data_timer_.stop();

@@ -79,9 +79,11 @@ TEST_P(RestartedSensor, MeasuresAsBefore) {
   host::HubMachine machine("hubfw", {}, sensor.board);
   machine.session.boot();
   host::HubService& service = machine.driver.service(sensor.name);
-  sensor.begin(service, machine.board);
   const auto measure = [&] {
-    machine.session.run_for(2 * soc::kSecond);
+    for (int i = 0; i < 20; ++i) {  // a client that repeats its request must not delay the recovery
+      sensor.begin(service, machine.board);
+      machine.session.run_for(100 * soc::kMillisecond);
+    }
     service.reports.clear();
     machine.session.run_for(soc::kSecond);
     return service.reports;
