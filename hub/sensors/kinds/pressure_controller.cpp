@@ -1,6 +1,7 @@
 #include "hub/sensors/kinds/pressure_controller.h"
 
 #include "hub/framework/log.h"
+#include "hub/framework/services/reply.h"
 #include "hub/sensors/base/component_check.h"
 #include "hub/sensors/base/sensor.h"
 
@@ -25,15 +26,17 @@ IoStatus PressureController::setProperty(u32 key, Bytes data) {
 }
 
 IoStatus PressureController::getProperty(u32 key, Writer& out) {
-  bool fits = false;
+  IoStatus status = IoStatus::ok;
   switch (key) {
-    case kConfiguration: fits = !accelerometer_ || out.write(configuration_); break;
-    case kIsEnabled: fits = out.write(u32{is_enabled_}); break;
-    case kIsSupported: fits = out.write(u32{1}); break;
-    case kIsActive: fits = out.write(u32{is_active()}); break;
+    case kConfiguration:
+      if (accelerometer_) status = HMX_reply(out, configuration_);
+      break;
+    case kIsEnabled: status = HMX_reply_u32(out, is_enabled_); break;
+    case kIsSupported: status = HMX_reply_u32(out, 1); break;
+    case kIsActive: status = HMX_reply_u32(out, is_active()); break;
     default: return IoStatus::bad_argument;
   }
-  return fits ? IoStatus::ok : HMX_failure(IoStatus::bad_argument);
+  return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
 IoStatus PressureController::configure(const PressureCompensation& configuration) {
