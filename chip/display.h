@@ -15,7 +15,8 @@ constexpr std::array<u32, 5> kDisplayPipeInterrupts{0x1'0000, 0x1'0002, 0x1'0004
 constexpr u32 kDisplayControllerInterrupt = 0x1'0013, kPanelProcessorInterrupt = 0x1'0009;
 
 // The link to the panel: its host controller, the clocks and lanes below it, and a queue of writes to the controller's
-// registers, which the hardware carries out by itself
+// registers, which the hardware carries out by itself. Version 4 of the hardware has more registers: kDsiPhySize must
+// then be 0x70, and kDsiQueueSize 0x4000.
 constexpr u64 kDsiHostAddress = 0x2'1840'0000, kDsiHostSize = 0x194;
 constexpr u64 kDsiPhyAddress = 0x2'1848'0000, kDsiPhySize = 0x68;
 constexpr u64 kDsiQueueAddress = 0x2'184C'0000, kDsiQueueSize = 0x5C;
