@@ -4,6 +4,7 @@
 
 CQtxGraphEngine::CQtxGraphEngine(const char* name, CObject* parent, int priority)
     : CFilter(name, parent, priority, 1, 0, 0), pipe_("CQtxGraphEnginePipe", this, 10) {
+  Sources(0, &pipe_);  // without a reader, the pipe would discard all messages
   instance = this;
 }
 

@@ -1,5 +1,5 @@
 // The interface to an engine for complete graphs of operations. This firmware has no such engine; an implementation
-// would derive from this class and receive the messages.
+// would derive from this class, start its task with Spawn() and Start(), and receive the messages in DataProcessor().
 #pragma once
 #include "neural/engine/hardware/request.h"
 #include "neural/framework/tasks/io_object.h"
