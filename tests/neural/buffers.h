@@ -5,7 +5,8 @@
 constexpr u32 kPool = 2, kBuffers = 4, kCapacity = 256;
 // Buffers with these tags are also sent to the host. All others below kFirstExchangedTag are only released.
 constexpr u64 kDeliveredTag = 5, kRecycledTag = 6;
-constexpr u64 kFirstExchangedTag = 10;  // from this tag on, the host gets buffers back in groups of three
+constexpr u64 kOverlappingGroupsTag = 7;  // for two buffers: each in its own group, and both in another one
+constexpr u64 kFirstExchangedTag = 10;    // from this tag on, the host gets buffers back in groups of three
 constexpr u32 kExchanged = 3, kPin = 77, kPause = 1000;
 
 // A pool whose buffers can be in two groups at once, and the tags of its buffers.

@@ -32,6 +32,17 @@ void use_separate_buffer(void*, CBuffer& buffer) {
   if (buffer.tag == kReleasesKeptTag) kept->Unreserve(false);
 }
 
+void use_in_overlapping_groups(CBuffer& first, CBuffer& second) {
+  CBuffer* const buffers[] = {&first, &second};
+  const std::span both(buffers);
+  manager->GiveAccessToHost(kPin, both.first(1), {});
+  manager->GiveAccessToHost(kPin + 1, both.last(1), {});
+  manager->GiveAccessToHost(kPin, both, {});
+  first.release(false, 0);
+  manager->GiveAccessToHost(kPin + 1, both.last(1), {});
+  second.release(false, 0);
+}
+
 void use(CBufferPool& pool) {
   CBuffer* exchanged[kExchanged];
   u32 count = 0;
@@ -39,6 +50,10 @@ void use(CBufferPool& pool) {
     CBuffer* const buffer = pool.Get(-1);
     *reinterpret_cast<u64*>(buffer->planes[0].address) = buffer->tag;
     buffer->planes[0].payload = sizeof buffer->tag;
+    if (buffer->tag == kOverlappingGroupsTag) {
+      use_in_overlapping_groups(*buffer, *pool.Get(-1));
+      continue;
+    }
     if (buffer->tag == kRecycledTag) manager->RecycleModeSet(kPool, CBufferPoolDynamicManager::kRecycle);
     if (buffer->tag == kDeliveredTag) manager->Async(std::span(&buffer, 1), kDeliveredTag);
     if (buffer->tag < kFirstExchangedTag) {

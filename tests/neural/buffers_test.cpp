@@ -123,6 +123,13 @@ TEST_F(NeuralBuffers, AreReturnedWithEachOfTheirGroups) {
   }
 }
 
+TEST_F(NeuralBuffers, AreReturnedOnceAfterOverlappingGroups) {
+  for (u32 i = 0; i < 2; ++i) provide_buffer(kPool, kOverlappingGroupsTag);
+  ASSERT_EQ(host.returned_buffers.size(), 2u);
+  for (u32 i = 0; i < 2; ++i)
+    EXPECT_EQ(host.returned_buffers[i].argument, kDeliveredBuffersArgument | (kPin + i));
+}
+
 TEST_F(NeuralBuffers, HostCanLendBuffersWhileTheFirmwareReturnsOthers) {
   for (u32 tag = 0; tag < kBuffers; ++tag) provide_buffer(kPool, kFirstExchangedTag + tag);
   const auto previous_handler = machine.platform.on_doorbells;

@@ -190,10 +190,11 @@ BufferExchange* CBufferPoolDynamicManager::FindFirstSyncEntry(std::span<CBuffer*
       return buffer->exchange;
   return nullptr;
 }
+// A buffer that another message already describes stays with it, since only that message exists until its release.
 void CBufferPoolDynamicManager::SetBufferSyncEntry(std::span<CBuffer* const> buffers,
                                                    BufferExchange* exchange) {
   for (CBuffer* const buffer : buffers)
-    if (buffer && buffer->pool->index != CBufferPool::kUnmanagedIndex &&
+    if (buffer && !buffer->exchange && buffer->pool->index != CBufferPool::kUnmanagedIndex &&
         static_cast<const CBufferPoolDynamic*>(buffer->pool)->options.is_synchronous)
       buffer->exchange = exchange;
 }
