@@ -180,6 +180,7 @@ void RangingRadio::end_frame() {
 }
 
 void RangingRadio::receive_packet(const KessaOSPacket& packet) {
+  if (status_ != kRunning) return;
   if (packet.magic != KessaOSPacket::kMagic || packet.length > KessaOSPacket::kMaxSize ||
       packet.check != packet.checksum())
     throw std::runtime_error("the ranging radio gets a damaged packet");
