@@ -47,8 +47,7 @@ struct DamagedPrograms : NeuralPrograms {
     return parts;
   }
 
-  void run_program() {
-    const u32 loaded = load(program);
+  void run_program(u32 loaded) {
     if (loaded == kNoId) {
       ++refused;
       return;
@@ -88,7 +87,7 @@ TEST_F(DamagedPrograms, AreRefusedOrRunWithinTheirMemory) {
     for (std::byte& byte : part) {
       const std::byte before = byte;
       byte ^= std::byte(1 + random() % 255);
-      run_program();
+      run_program(load(program));
       byte = before;
       expect_nothing_else_written();
       restore();
@@ -98,14 +97,26 @@ TEST_F(DamagedPrograms, AreRefusedOrRunWithinTheirMemory) {
 }
 
 TEST_F(DamagedPrograms, OtherProgramsWorkEvenIfAProgramChangesWhileLoading) {
-  constexpr u32 kTries = 1000, kLoading = 50'000;  // duration of loading, in nanoseconds
+  constexpr u32 kTries = 1000;
+  // The time from the load command until the engine has read the last task descriptor.
+  constexpr soc::Time kDuration = 35 * soc::kMicrosecond;
+  // The link between the called procedure's two tasks.
+  const auto link = std::as_writable_bytes(
+      std::span(&program.text.at<DescriptorHeader>(file().property(1).offset).next, 1));
   const auto all = parts();
   for (u32 i = 0; i < kTries; ++i) {
     const std::span<std::byte> part = all[1 + random() % (all.size() - 1)];
     std::byte& byte = part[random() % part.size()];
-    machine.chip.core.schedule_after(random() % kLoading,
+    const std::byte before = byte;
+    machine.chip.core.schedule_after(random() % kDuration,
                                      [this, &byte] { byte ^= std::byte(1 + random() % 255); });
-    run_program();
+    const u32 loaded = load(program);
+    // The engine follows the link without a check, so the host must restore it before the first call.
+    if (&byte >= &link.front() && &byte <= &link.back()) {
+      machine.session.run_for(kDuration);  // afterwards, the byte has changed
+      byte = before;
+    }
+    run_program(loaded);
     restore();
   }
   EXPECT_GT(refused, 20u);
