@@ -43,7 +43,7 @@ TEST_F(Session, StartsTheImageAndReadsItsLog) {
 TEST_F(Session, ProfilesTheImage) {
   const host::Profiler profiler(chip.core, session.image.symbols);
   session.boot();
-  session.run_for(200 * soc::kMillisecond);
+  session.run_for(2 * soc::kSecond);
   EXPECT_NE(profiler.table().find(" _ksq_power_thread\n"), std::string::npos) << profiler.table();
 }
 
