@@ -163,13 +163,14 @@ KSQ_status append_channel_to_buffer(Channel& channel) {
 
 KSQ_status append(const KSQ_ioreport_channel& description) {
   const LockGuard guard(state.lock);
-  if (!state.buffer) return KSQ_ST_NOT_READY;
+  // Once there are channels, the buffer is only missing until the next power-up.
+  if (!state.buffer && !state.channels) return KSQ_ST_NOT_READY;
   Channel* const channel = make_channel(description);
   if (!channel) return KSQ_ST_NO_MEMORY;
   // The channel must be in the list before append_channel_to_buffer() calls the provider, since the provider may name
   // elements of the channel. It stays there even if the buffer is full, since a later buffer can be larger.
   *std::exchange(state.end, &channel->next) = channel;
-  return append_channel_to_buffer(*channel);
+  return state.buffer ? append_channel_to_buffer(*channel) : KSQ_ST_OK;
 }
 
 KSQ_status _ksq_ioreport_add(const KSQ_ioreport_channel& channel) {
@@ -179,7 +180,8 @@ KSQ_status _ksq_ioreport_add(const KSQ_ioreport_channel& channel) {
     const GateGuard gate(*state.workloop);
     status = append(channel);
   }
-  if (status == KSQ_ST_OK) announce_channel();
+  // If there is no buffer now, request_buffer() announces the channel later.
+  if (status == KSQ_ST_OK && state.buffer) announce_channel();
   return status;
 }
 

@@ -30,11 +30,11 @@ struct KSQ_ioreport_channel {
 // before they add or refresh channels.
 KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop);
 
-// Until the host has provided a buffer, these functions only return KSQ_ST_NOT_READY, and must be called again later.
-// Usually, there is a buffer when KSQ_mgmt_wait_for_services() returns. A function that adds a channel then waits for
-// the host's acknowledgement.
+// Until the host has provided its first buffer, these functions only return KSQ_ST_NOT_READY, and must be called again
+// later. Usually, there is a buffer when KSQ_mgmt_wait_for_services() returns. A function that adds a channel then waits
+// for the host's acknowledgement.
 // Registered channels are also added to later buffers, even those that do not fit into the current one
-// (KSQ_ST_NO_MEMORY).
+// (KSQ_ST_NO_MEMORY), and those that are registered while the image is asleep or quiesced and has no buffer.
 KSQ_status _ksq_ioreport_register_channel(const KSQ_ioreport_channel* channel);
 KSQ_status _ksq_ioreport_add_simple(const KSQ_ioreport_channel* channel, KSQ_ioreport_value read,
                                     void* context);

@@ -189,6 +189,20 @@ TEST(Reports, FitIntoTheHostsBuffer) {
   }
 }
 
+// While the image is quiesced, its threads continue to run, but there is no buffer for reports.
+TEST(Reports, ContainChannelsAddedWhileTheImageWasQuiesced) {
+  Machine machine;
+  host::Session& session = machine.session;
+  session.boot();
+  session.management.request_power(KSQ_POWER_QUIESCED);
+  ASSERT_TRUE(session.run_until([&] { return session.management.power() == KSQ_POWER_QUIESCED; }));
+  session.mailbox[32].send(kAddChannel);
+  session.run_for(soc::kMillisecond);
+  session.management.request_power(KSQ_POWER_ON);
+  ASSERT_TRUE(session.run_until(session.is_up));
+  EXPECT_TRUE(session.io_reports.channel("TChannel"));
+}
+
 // The host does not answer when the image adds a report channel. The image cannot detect that no answer will come.
 TEST(Reports, DoNotBlockTheFirmwareIfTheHostDoesNotAnswer) {
   for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE}) {
