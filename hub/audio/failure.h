@@ -1,6 +1,6 @@
 // Logs failures of the audio nodes and their drivers. The functions return the status that is passed to them, and log
 // nothing if it is ok:
-// return log_driver_failure(Failed::call, "mStream.enable(true)", stream.enable(true));
+// return log_driver_failure(FailureKind::call, "mStream.enable(true)", stream.enable(true));
 #pragma once
 #include "common/io_status.h"
 #include "kernel/status.h"
