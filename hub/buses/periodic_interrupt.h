@@ -13,9 +13,9 @@
 //
 // When one driver wakes the core, all other drivers are called as well, so that they need not wake the core soon after.
 //
-// The sequencer is triggered by the rising edge of the pin. If the chip did not answer for a while, its FIFO was not
-// emptied and the pin stays high forever. A driver that has set the expected period is therefore also called when no
-// frame arrives, so that it can restart the chip.
+// The sequencer is triggered by the rising edge of the pin, so arm() must be called before the chip's FIFO starts. If the
+// chip did not answer for a while, its FIFO was not emptied and the pin stays high forever. A driver that has set the
+// expected period is therefore also called when no frame arrives, so that it can restart the chip.
 #pragma once
 #include <algorithm>
 

@@ -275,15 +275,23 @@ void FifoImu::attach_fifo(RunLoop& run_loop, std::span<std::byte> program, std::
   for (u32 part = 0; part < kPartCount; ++part) sensor(part).set_interval_table(model_.intervals);
 }
 
-IoStatus FifoImu::restart_fifo() {
-  const u32 watermark = fifo_.watermark();
-  const IoStatus status = registers_.write(model_.watermark, watermark);
-  return status == IoStatus::ok ? registers_.write(model_.watermark, watermark | kFifoEnableBit) : status;
+IoStatus FifoImu::stop_fifo() { return registers_.write(model_.watermark, fifo_.watermark()); }
+IoStatus FifoImu::start_fifo() {
+  return registers_.write(model_.watermark, fifo_.watermark() | kFifoEnableBit);
 }
 
+IoStatus FifoImu::restart_fifo() {
+  const IoStatus status = stop_fifo();
+  return status == IoStatus::ok ? start_fifo() : status;
+}
+
+// Starts the FIFO after the sequencer was armed, which would otherwise miss the edge of the chip's pin if a sample
+// arrived in between.
 void FifoImu::restart_fifo_reading() {
-  if (const IoStatus status = restart_fifo(); status != IoStatus::ok) ignore(HMX_failure(status));
+  IoStatus status = stop_fifo();
   fifo_.arm();
+  if (status == IoStatus::ok) status = start_fifo();
+  if (status != IoStatus::ok) ignore(HMX_failure(status));
   notify_batch_period();
 }
 

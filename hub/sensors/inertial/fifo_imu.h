@@ -153,6 +153,8 @@ class FifoImu : public HMXImuDriver {
   // `code` selects the chip's rate; the sensors' rates follow from their divisors.
   IoStatus apply_sample_rates(u32 code, u32 latency);
 
+  IoStatus stop_fifo();
+  IoStatus start_fifo();
   IoStatus restart_fifo();
   void restart_fifo_reading();  // restarts the FIFO, so that a new watermark takes effect
   bool apply_watermark();       // returns whether there was a new watermark

@@ -61,6 +61,27 @@ TEST_P(SensorWithFifo, MeasuresCorrectlyAfterTheHostHasReadItsRegisters) {
 INSTANTIATE_TEST_SUITE_P(Chips, SensorWithFifo, testing::ValuesIn(kSensors),
                          [](const auto& info) { return std::string(info.param.chip); });
 
+// After the host has read the FIFO, the driver restarts it. The next sample can arrive at any moment of the restart.
+TEST(Bmi262, KeepsMeasuringWheneverTheHostReadsItsFifo) {
+  constexpr u32 kInterval = 1'250;
+  constexpr soc::Time kPeriod = kInterval * soc::kMicrosecond;
+  host::HubMachine machine("hubfw", {}, {.inertial = Inertial::bmi262});
+  machine.session.boot();
+  host::HubService& accelerometer = machine.driver.service("accel");
+  for (const auto& [key, value] :
+       {std::pair(u32{kIntervalCapped}, 0u), {kReportInterval, kInterval}, {kLatency, kInterval}})
+    EXPECT_EQ(accelerometer.set(key, value), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);  // the first samples come late
+  for (soc::Time moment = 0; moment < kPeriod; moment += 5 * soc::kMicrosecond) {
+    machine.session.run_for(kPeriod - machine.chip.now() % kPeriod + moment);
+    const SensorRegisters fifo{.address = 0x2D, .count = 1};
+    EXPECT_EQ(accelerometer.command(kReadRegisters, bytes_of(fifo)).status, IoStatus::ok);
+    accelerometer.reports.clear();
+    machine.session.run_for(5 * kPeriod);
+    EXPECT_FALSE(accelerometer.reports.empty()) << moment;
+  }
+}
+
 TEST(Bmi284, AnswersReadsOfAllAddresses) {
   host::HubMachine machine;
   machine.session.boot();
