@@ -31,7 +31,10 @@ struct Loading : NeuralPrograms {
   ProcedureCall call_of(u32 program, u32 process, u32 procedure = 0) const {
     return host::NeuralProgramCall{program, process, 2, 0, input.address, output.address, procedure};
   }
-  bool has_logged(const char* text) const { return host.texts.find(text) != std::string::npos; }
+  bool has_logged(std::string_view text) {
+    machine.session.run_for(soc::kMillisecond);  // the host reads log texts later than the reply to a command
+    return host.texts.find(text) != std::string::npos;
+  }
 };
 
 struct SmallMemory : Loading {
@@ -88,9 +91,7 @@ TEST_F(Loading, LogsAllSectionsOnRequest) {
   const host::NeuralProgram program = place(NeuralProgramFile({.operations = {{.tasks = tasks(1)}}}));
   host.send_command(CVRB_CMD_PRINT_ENABLE, PrintSetting{1});
   load(program);
-  machine.session.run_for(soc::kMillisecond);
-  EXPECT_TRUE(
-      has_logged(host::print("textSection.buffer=%#llx, size=28\n", 0ull + program.text.address).c_str()));
+  EXPECT_TRUE(has_logged(host::print("textSection.buffer=%#llx, size=28\n", 0ull + program.text.address)));
   EXPECT_TRUE(has_logged("procPropSection.buffer=0x0, size=0\n"));
 }
 
@@ -137,7 +138,6 @@ TEST_F(Loading, ChecksReadOnlyTaskDescriptorsWithoutChangingThem) {
     change(wrong);
     host.texts.clear();
     EXPECT_EQ(load(place(wrong)), kNoId);
-    machine.session.run_for(soc::kMillisecond);
     EXPECT_TRUE(has_logged(refusal)) << host.texts;
   }
   NeuralProgramFile silent = file;
@@ -382,12 +382,10 @@ TEST_F(Loading, ProgramAndProcessNumbersAreReused) {
   EXPECT_EQ(load(program), 17u);
   for (u32 i = 0; i < 128; ++i) EXPECT_EQ(create_process(i % 64), i);
   EXPECT_EQ(create_process(0), kNoId);
-  machine.session.run_for(soc::kMillisecond);
   EXPECT_TRUE(has_logged("Create Process failed to allocate from pool"));
   EXPECT_EQ(unload(5), kFailed);
   EXPECT_EQ(terminate(4, 5), kFailed);
   EXPECT_EQ(terminate(64, 5), kFailed);
-  machine.session.run_for(soc::kMillisecond);
   EXPECT_TRUE(has_logged("progId < maxProg"));
   for (u32 i = 0; i < 128; ++i) EXPECT_EQ(terminate(i % 64, i), kDone);
   for (u32 i = 0; i < 64; ++i) EXPECT_EQ(unload(i), kDone);
