@@ -347,9 +347,9 @@ TEST_F(Loading, FailureOfAnAutomaticallyRepeatedCallIsTraced) {
   const u32 loaded = load(place(NeuralProgramFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
   set_property(0x1101, 1000);  // number of repetitions
+  host.send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
   call(loaded, process, 2, 1);
   machine.session.run_for(soc::kMillisecond);
-  host.send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
   set_property(4288, 0);  // calls now need the graph engine, which this firmware does not have
   machine.session.run_for(20 * soc::kMillisecond);
   std::vector<u32> codes;
