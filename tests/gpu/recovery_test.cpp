@@ -120,7 +120,8 @@ TEST(GpuRecovery, ReportsAllLostWork) {
   for (soc::Time delay = 2000; delay < 3000; delay += 40) {
     SCOPED_TRACE(delay);
     machine.gpu.runs.clear();
-    const host::GpuStamp stamp = queue.submit({.duration = 100 * soc::kMicrosecond});
+    // Longer than the recovery: work that ends before the GPU is reset is in the report, but not lost.
+    const host::GpuStamp stamp = queue.submit({.duration = soc::kMillisecond});
     machine.session.run_for(delay);
     machine.gpu.fault(kVertex, 0);
     ASSERT_TRUE(machine.wait_for(stamp));
