@@ -290,7 +290,7 @@ TEST_F(NeuralEngine, DoesNotLogACallAsDoneIfARepetitionHangs) {
 // The repetitions would take years, and the last calls find no free slot before the first one has ended.
 TEST_F(NeuralEngine, CanBeStoppedWhileItRepeatsACall) {
   constexpr u32 kRepeatCount = 0x1101, kCalls = 125;
-  const u32 loaded = load_tasks(1000), process = create_process(loaded);  // each call takes 10 ms
+  const u32 loaded = load_tasks(500), process = create_process(loaded);  // each run takes 5 ms
   set_property(kRepeatCount, 0xFFFF'FFFF);
   for (u64 i = 1; i <= kCalls; ++i) call(loaded, process, 2, i);
   EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
