@@ -157,7 +157,8 @@ enum NeuralProperty : u32 {
   kCheckTaskIds = 0x10B0,
   kBypassGraphEngine = 0x10C0,  // 0: all calls fail, since this firmware has no graph engine
   // Number of repetitions of each call. From 2 on, the firmware also runs the call once before the repetitions and once
-  // after them, so 20 repetitions take 22 runs.
+  // after them, so 20 repetitions take 22 runs. When CVRB_CMD_STOP, CVRB_CMD_SUSPEND or CVRB_CMD_TERMINATE_PROCESS has
+  // waited for a second, the firmware drops the remaining repetitions. Calls that have not begun then run only twice.
   kCallRepetitionCount = 0x1101,
   kAbortMode = 0x1201,
   kResetMode = 0x1202,
