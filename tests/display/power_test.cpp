@@ -93,4 +93,22 @@ TEST(DisplayPower, TurnsOnThePowerDomainThatTheHostSelects) {
   const host::Surface surface = filled(machine.driver, 396, 484, 0x405060);
   EXPECT_TRUE(machine.driver.wait(machine.driver.show({{surface}}, 1)).is_shown);
 }
+
+// Frames are numbered from 0 to 15. The first frame after the pipe was switched off has number 1. In this test, the
+// last frame before also has number 1, and ends while the pipe is being switched off.
+TEST(DisplayPower, IgnoresFramesThatEndDuringPowerOff) {
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  u32 frames = 0;
+  machine.pipe.on_picture = [&](const soc::Picture&) { ++frames; };
+  machine.session.boot();
+  driver.connect();
+  while (frames < 17) driver.wait(driver.show({}, frames));
+  driver.link.call(host_calls::flush_stream);  // repeats the last frame, although no swap is pending
+  machine.session.run_for(5 * soc::kMillisecond);
+  driver.switch_power(false);
+  EXPECT_EQ(frames, 18u);
+  driver.switch_power(true);
+  EXPECT_TRUE(driver.wait(driver.show({}, 0x123456)).is_shown);
+}
 }  // namespace

@@ -39,6 +39,13 @@ void UPPipe::set_block_int_enabled(const UPBlock& block, bool on) {
 
 // Enables or disables the interrupts. In always-on mode, the interrupt that wakes this core stays enabled.
 void UPPipe::set_interrupts_enabled(bool on) {
+  if (on && !interrupts_enabled_) {
+    // Discards the interrupts that were not handled before the pipe was switched off, except the wake-up interrupt.
+    // Otherwise, the end of an old frame could count as the end of a new frame with the same number.
+    InterruptStatus kept;
+    kept.wakes_up = 1;
+    __atomic_and_fetch(&pending_interrupts_, kept.word, __ATOMIC_SEQ_CST);
+  }
   InterruptEnable enable;
   if (on) {
     enable.underrun = enable.overflow = enable.read_error = enable.write_error = 1;
