@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <stdexcept>
-#include <utility>
 
 #include "common/bytes.h"
 #include "common/reader.h"
@@ -60,6 +59,7 @@ RangingRadio::RangingRadio(ChipInterface& chip, Pins& pins)
       wake_(chip,
             [this] {
               wake_.set(kTimeout);
+              has_announced_status_ = true;
               pulse();
             }),
       next_frame_(chip, [this] { request_frame_transfer(); }) {
@@ -94,6 +94,7 @@ void RangingRadio::reset() {
 
 void RangingRadio::set_status(u32 status) {
   status_ = status;
+  has_announced_status_ = false;
   wake_.set(kReactionTime);
 }
 void RangingRadio::pulse() {
@@ -107,14 +108,13 @@ u32 RangingRadio::exchange_command(u32 word) {
   const RadioAccessHeader header = Reader(bytes_of(words_[0])).read<RadioAccessHeader>();
   if (words_.size() == 1 || header.access != RadioAccess::read) return 0;
   const u16 index = static_cast<u16>(header.index + words_.size() - 2);
-  if (index != kStatusRegister) return registers_[index];
-  has_signalled_status_ = true;
-  return status_;
+  return index == kStatusRegister ? status_ : registers_[index];
 }
 
 void RangingRadio::finish_command() {
-  if (std::exchange(has_signalled_status_, false)) wake_.cancel();
   const RadioAccessHeader header = Reader(bytes_of(words_.at(0))).read<RadioAccessHeader>();
+  const bool has_read_status = header.access == RadioAccess::read && header.index == kStatusRegister;
+  if (has_read_status && has_announced_status_) wake_.cancel();
   const std::span content = std::span(words_).subspan(1);
   if (header.access == RadioAccess::write) {
     for (u16 i = 0; i < content.size(); ++i) registers_[static_cast<u16>(header.index + i)] = content[i];
@@ -128,7 +128,8 @@ void RangingRadio::finish_command() {
   });
 }
 
-// Executes a boot command. Its parameter is the size of the firmware segment that follows.
+// Executes a boot command. Its parameter is the size of the firmware segment that follows. A command has no effect if
+// the radio has not completed the previous step, for example because it has restarted.
 void RangingRadio::boot(RadioBootCommand command) {
   const auto await = [&](u32 segment, u32 status) {
     segment_ = segment;
@@ -139,9 +140,15 @@ void RangingRadio::boot(RadioBootCommand command) {
   switch (RadioBootCommandCode{+command.command}) {
     case RadioBootCommandCode::begin: return set_status(kReady | 1 << 6);
     case RadioBootCommandCode::first_firmware_segment: return await(0, kAwaitsData);
-    case RadioBootCommandCode::second_firmware_segment: return await(1, kAwaitsData);
-    case RadioBootCommandCode::start: return set_status(kStarted);
-    case RadioBootCommandCode::third_firmware_segment: return await(2, kAwaitsLastData);
+    case RadioBootCommandCode::second_firmware_segment:
+      if (status_ == kDataReceived) await(1, kAwaitsData);
+      return;
+    case RadioBootCommandCode::start:
+      if (status_ == kFirmwareChecked) set_status(kStarted);
+      return;
+    case RadioBootCommandCode::third_firmware_segment:
+      if (status_ == kStarted) await(2, kAwaitsLastData);
+      return;
   }
 }
 

@@ -108,8 +108,9 @@ class RangingRadio {
   u32 status_ = 0;
   u32 segment_ = 0, segment_size_ = 0;  // number and size of the firmware segment that the radio waits for
   std::map<u16, u32> registers_;
-  Alarm wake_;  // repeats the wake pulse until the hub has read the status
-  bool has_signalled_status_ = false;
+  // Announces a new status with a wake pulse, and repeats the pulse until the hub has read the status.
+  Alarm wake_;
+  bool has_announced_status_ = false;
 
   std::deque<KessaOSPacket> to_send_;
   Alarm next_frame_;

@@ -198,13 +198,25 @@ TEST_F(RangingLink, ARestartedRadioIsLoadedAgain) {
 }
 
 TEST_F(RangingLink, TheRadioCanRestartAtAnyMomentOfItsStart) {
-  radio.power_on();
-  run(1);
-  for (u64 moment = 0; moment < 50'000; moment += 700) {  // in microseconds
-    ASSERT_EQ(firmware.load(), IoStatus::ok) << moment;
-    session.run_for(moment * soc::kMicrosecond);
+  const auto restart_after = [this](u64 microseconds) {
+    session.run_for(microseconds * soc::kMicrosecond);
     radio.reset();
     run(6);
+  };
+  radio.power_on();
+  run(1);
+  for (u64 moment = 0; moment < 50'000; moment += 700) {
+    ASSERT_EQ(firmware.load(), IoStatus::ok) << moment;
+    restart_after(moment);
+  }
+  // About 0.7 ms after the radio has received a segment, the hub reads the status twice and sends the next command.
+  const auto has_first_segment = [this] {
+    return radio.firmware[0].size() == firmware.segments[0].bytes.size();
+  };
+  for (u64 moment = 650; moment < 750; moment += 4) {
+    ASSERT_EQ(firmware.load(), IoStatus::ok) << moment;
+    ASSERT_TRUE(session.run_until(has_first_segment));
+    restart_after(moment);
   }
   start_radio();
 }
