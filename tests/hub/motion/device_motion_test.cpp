@@ -242,7 +242,7 @@ TEST_F(DeviceMotion, InvalidConfigurationDoesNotToggleTheMotionLog) {
   const auto reports_after = [&](const Configuration& configuration) {
     EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(configuration)).status, IoStatus::ok);
     motion.reports.clear();
-    machine.session.run_for(5 * kSecond / 2);
+    machine.session.run_for(9 * kSecond / 4);  // ends between two reports
     return host::reports_of<GyroEstimationReport>(motion).size();
   };
   EXPECT_EQ(reports_after({.threshold = 1, .log_level = 1}), 0u);
