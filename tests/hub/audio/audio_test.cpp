@@ -54,9 +54,9 @@ TEST_F(Audio, ArrivesCompletelyAndOnTime) {
     const u64 size = sizeof(s16) * sounds[i].samples.size();
     EXPECT_EQ(sounds[i].packet.length, sizeof(AudioPacket) + size);
     EXPECT_EQ(sounds[i].packet.report_length, sizeof(AudioStreamPosition) + size);
-    if (i) {
-      EXPECT_NEAR(static_cast<double>(sounds[i].stream.time - sounds[i - 1].stream.time), 20'000, 50);
-    }
+    // The hub reads the samples up to 0.1 ms late if it is processing a batch of sensor samples when they are due.
+    EXPECT_NEAR(static_cast<double>(sounds[i].stream.time - sounds[0].stream.time),
+                20'000 * static_cast<double>(i), 150);
   }
   std::vector<s16> recorded_samples = microphone.recorded_samples;
   const std::vector<s16> samples = received();
