@@ -161,8 +161,8 @@ KSQ_status append_channel_to_buffer(Channel& channel) {
   return KSQ_ST_OK;
 }
 
+// The caller must hold `state.lock`.
 KSQ_status append(const KSQ_ioreport_channel& description) {
-  const LockGuard guard(state.lock);
   // Once there are channels, the buffer is only missing until the next power-up.
   if (!state.buffer && !state.channels) return KSQ_ST_NOT_READY;
   Channel* const channel = make_channel(description);
@@ -176,12 +176,15 @@ KSQ_status append(const KSQ_ioreport_channel& description) {
 KSQ_status _ksq_ioreport_add(const KSQ_ioreport_channel& channel) {
   if (!state.workloop) return KSQ_ST_NOT_READY;
   KSQ_status status;
+  bool had_buffer;
   {
     const GateGuard gate(*state.workloop);
+    const LockGuard guard(state.lock);
+    had_buffer = state.buffer;
     status = append(channel);
   }
-  // If there is no buffer now, request_buffer() announces the channel later.
-  if (status == KSQ_ST_OK && state.buffer) announce_channel();
+  // If there was no buffer, or is none now, request_buffer() announces the channel.
+  if (status == KSQ_ST_OK && had_buffer && state.buffer) announce_channel();
   return status;
 }
 
