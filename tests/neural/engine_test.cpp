@@ -232,6 +232,21 @@ TEST_F(NeuralEngine, HungNetworksCanBeAborted) {
   }
 }
 
+// While the firmware aborts another call, the engine reports the end of its network, but it does not become idle.
+TEST_F(NeuralEngine, MayHangAfterTheEndOfANetwork) {
+  const u32 loaded = load_tasks(3), process = create_process(loaded), victim = create_process(loaded);
+  u32 left = 1;
+  machine.engine.hangs = [&](const soc::EngineRun&) { return left && left--; };
+  call(loaded, process, 2, 1);
+  call(loaded, victim, 7, 2);
+  machine.chip.core.schedule_after(soc::kMillisecond,
+                                   [this] { machine.engine.push_event(soc::NeuralEngine::kFinished, 1, 2); });
+  EXPECT_EQ(terminate(loaded, victim), kDone);
+  call(loaded, process, 2, 3);
+  machine.session.run_for(10 * soc::kMillisecond);
+  for (const u64 i : {1, 3}) EXPECT_EQ(statuses_of(i), (Statuses{kCallStarted, kCallDone})) << i;
+}
+
 TEST_F(NeuralEngine, TracesTheEndOfAbortedNetworks) {
   const u32 loaded = load_tasks(3), process = create_process(loaded);
   host.send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});

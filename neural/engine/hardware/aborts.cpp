@@ -110,7 +110,7 @@ void CQtxEngineExeLoopY59::abort_queue(u32 queue, Filter should_abort) {
   _sEngineRequest* const lost = stop_engine(queue);
   _sEngineRequest* const taken_out[kQueueSlotCount] = {running_[queue][0], running_[queue][1]};
   process_events();  // some requests may have ended before the abort
-  if (lost && lost->hwPriority != queue) finish_aborted(*lost);
+  if (lost && lost->hwPriority != queue && !lost->isLastTDCompleted) finish_aborted(*lost);
   for (u32 slot = 0; slot < kQueueSlotCount; ++slot) {
     _sEngineRequest* const request = taken_out[slot];
     if (!request || request != running_[queue][slot]) continue;
