@@ -97,4 +97,20 @@ TEST(DisplayStart, EntersNormalModeAgainAfterTheImageRestartsInIt) {
     driver.show({}, 3);  // the controller reports this frame while the image restarts
   }
 }
+
+// If only the image restarts, the last frame of its previous run can end when the new run has started the pipe. The
+// frames have the indices 0 to 15, so the next one is frame 0.
+TEST(DisplayStart, ShowsItsFirstFrameAfterAnEarlierOneEnds) {
+  constexpr u64 kCurrentFrameRegister = 0x46030;
+  constexpr u32 kFrameDoneInterrupt = 1 << 10;
+  host::DisplayMachine machine;
+  machine.driver.registry.set_frame_timing();
+  machine.pipe.set(kCurrentFrameRegister, 15 << 8);
+  machine.session.boot();
+  machine.pipe.raise(kFrameDoneInterrupt);
+  machine.sessions(35).connect();
+  machine.driver.connect();
+  EXPECT_TRUE(machine.driver.wait(machine.driver.show({})).is_shown);
+  EXPECT_FALSE(machine.session.syslog.has_line("is lost"));
+}
 }  // namespace

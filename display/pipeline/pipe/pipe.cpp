@@ -139,7 +139,7 @@ bool UPPipe::timing_active_size(u32* width, u32* height) const {
 }
 
 bool UPPipe::is_idle() const { return stream.read<PipeStatus>().busy == 0; }
-u32 UPPipe::hardware_frame_number() const { return stream.readDirect<FrameStatus>().frame; }
+u32 UPPipe::restart_frame_index() { return frame_index_ = stream.readDirect<FrameStatus>().frame; }
 void UPPipe::request_kpe() { framebuffer_.request_kpe(); }
 bool UPPipe::is_changing_mode() const { return framebuffer_.is_changing_mode(); }
 bool UPPipe::read_node_u32_array(const char* name, std::span<u32> values) {

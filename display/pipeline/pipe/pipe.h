@@ -67,7 +67,8 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool accepts_frames() const { return creates_frames(run_modes_.current()) && !is_stopped_; }
   bool is_idle() const;
   void on_swap_shown(u32 swap_id) { burn_in_.release_retired_tables(swap_id); }
-  u32 hardware_frame_number() const;  // returns the frame that the hardware is showing or has shown last
+  // Continues with the index of the frame that the hardware is showing or has shown last. Returns this index.
+  u32 restart_frame_index();
   // Returns the colour space in the format of the host's driver.
   ScreenColourSpace get_ideal_screen_space() const;
   void frame_presented(u64 time);  // called when a frame is displayed; `time` is in ticks
@@ -177,7 +178,8 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool adds_up_all_ = false;
   u32 burn_in_option_ = 0;  // selects where the history of the panel's wear is stored
   Ref<KSQMemoryMap> first_compensation_;
-  u32 frame_index_ = 0;  // index of the frame that was programmed last
+  // Index of the frame that was programmed last, possibly by a previous run of the image.
+  u32 frame_index_ = 0;
   bool is_stopped_ = false;
   bool was_partial_ = true;  // whether the last frame updated only a part of the panel
   bool skips_checks_ = false;

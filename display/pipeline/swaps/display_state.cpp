@@ -63,7 +63,7 @@ void UnifiedPipeline::start_timing_generator() {
 void UnifiedPipeline::start_pipe() {
   is_pipe_on_ = pipe_.did_power_on();
   if (!is_pipe_on_) log_error("%s: did power on failed\n", __func__);
-  presenter_.restart(pipe_.hardware_frame_number());
+  presenter_.restart(pipe_.restart_frame_index());
   if (video_->is_link_ready()) start_frame_output();
   pipe_.timing_block().write_control(0);
 }

@@ -177,7 +177,7 @@ void UnifiedPipeline::emergency_shutdown_gated() {
   flush_queued_swaps_gated();
   // The controller has not started the frames that were given up, so the hardware has not counted them. The next frame
   // continues from the hardware's frame number.
-  presenter_.restart(pipe_.hardware_frame_number());
+  presenter_.restart(pipe_.restart_frame_index());
   log_error("%s: finished!\n", __func__);
 }
 
