@@ -10,7 +10,9 @@ struct Crashes : testing::Test {
     machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);
     stream.configure(kFifo);
     stream.enqueue(machine.allocate({{0, 5000}}).buffer);
-    machine.session.run_for(5 * soc::kMillisecond);
+    // The firmware refills the FIFO every 333 µs. This time ends between two refills, so that the position in the crash
+    // log does not depend on the order of two interrupts.
+    machine.session.run_for(5200 * soc::kMicrosecond);
   }
 
   // Returns the message of the crash log, followed by the text that the application adds.
@@ -93,6 +95,7 @@ TEST(Timeouts, DoNotStopTheFirmwareAgainAfterItsRestart) {
   driver.set_up(host::ShimDriver::create_configuration({{kAlwaysOnKrov, 1}}));
   auto& stream = driver.endpoint(140);
   stream.configure(kFifo);
+  machine.board.shims[4].transfer_until_now();  // completes the record of the bytes sent before
   peripheral.transmitted.clear();
   stream.wait(stream.enqueue(memory.buffer));
   EXPECT_EQ(peripheral.transmitted, memory.content());

@@ -19,7 +19,8 @@ struct Overload : testing::Test {
 };
 
 TEST_F(Overload, ExcessBuffersAreRefusedUntilTheHostReadsAnswers) {
-  const Memory memory = machine.allocate({{0, 100}});
+  constexpr u32 kSize = 1000;  // large enough that no buffer is complete before the first refusal
+  const Memory memory = machine.allocate({{0, kSize}});
   std::vector<u32> tags;
   for (u32 i = 0; i < 31; ++i) tags.push_back(stream.enqueue(memory.buffer));
   const auto expect_refusal = [&] {
@@ -31,11 +32,11 @@ TEST_F(Overload, ExcessBuffersAreRefusedUntilTheHostReadsAnswers) {
     }
   };
   expect_refusal();
-  for (const u32 tag : tags) EXPECT_EQ(stream.wait(tag).bytes, 100u);
+  for (const u32 tag : tags) EXPECT_EQ(stream.wait(tag).bytes, kSize);
   expect_refusal();
   stream.wait(stream.enqueue(memory.buffer, true));
   stream.wait(stream.enqueue(memory.buffer));
-  EXPECT_EQ(peripheral.transmitted.size(), 33 * 100u);
+  EXPECT_EQ(peripheral.transmitted.size(), 33 * kSize);
 }
 
 TEST_F(Overload, AHostThatDoesNotReadLosesNoAnswer) {
