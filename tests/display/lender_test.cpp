@@ -44,6 +44,7 @@ TEST_F(Lender, UsesReturnedMemoryAgain) {
          {allocation, MemoryAllocation{description.locations.output, description.cookie},
           MemoryAllocation{1, 2}})
       session.report(kPacketReleaseMemory, bytes_of(back));
+    display.session.run_for(soc::kMillisecond);  // the firmware does not answer these reports
   };
   use_memory();
   const u64 before = display.firmware_object_count();
