@@ -170,10 +170,12 @@ TEST_F(GpuRegisterSamples, ContainTheCountersOfEachShaderCore) {
   for (u32 i = 0; i < 8; ++i) set_register(program, 0x11308 + 8 * i, 10 + i);
   count(program, true, 0, 0);
   run(program);
-  u64 place = 0;
   ASSERT_TRUE(machine.session.run_until([&] { return state.samples_written != 0; }));
-  const std::vector<u64> sample = samples(place).at(0);
   constexpr u64 kUnit[] = {10 | u64{11} << 32, 12 | u64{13} << 32, 14 | u64{15} << 32, 16 | u64{17} << 32};
+  // Reads the latest sample, since the firmware overwrites older ones that the host has not read.
+  constexpr u64 kSampleWords = sizeof(GpuCounterSample) / sizeof(u64) + 2 * std::size(kUnit);
+  u64 place = (state.samples_written / sizeof(u64) + kWords - kSampleWords) % kWords;
+  const std::vector<u64> sample = samples(place).at(0);
   ASSERT_EQ(sample.size(), 2 + 2 * std::size(kUnit));
   EXPECT_TRUE(std::equal(std::begin(kUnit), std::end(kUnit), sample.begin() + 2));
 }
