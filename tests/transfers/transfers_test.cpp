@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <array>
 #include <numeric>
 #include <utility>
@@ -29,14 +28,14 @@ struct Machine : ProbedMachine {
     run();
   }
 
-  // Returns the number of instructions that the firmware needed for the most expensive transfer.
+  // Returns the number of instructions that the firmware needed for all transfers.
   Time instructions() const {
-    Time most = 0, begin = 0;
+    Time sum = 0, begin = 0;
     for (const auto& word : chip.probe.words) {
       if (word.offset == kBegin) begin = word.busy;
-      if (word.offset == kStatus) most = std::max(most, word.busy - begin);
+      if (word.offset == kStatus) sum += word.busy - begin;
     }
-    return most;
+    return sum;
   }
 
   soc::TwoWireBus wires;
@@ -81,7 +80,7 @@ TEST(Transfers, TheCommandBusReadsAndWritesASensor) {
   machine.chip.core.run_for(10 * soc::kMillisecond);
   EXPECT_EQ(machine.reported(kStatus), (std::vector<u64>{KSQ_ST_OK, KSQ_ST_OK, KSQ_ST_NOT_FOUND, KSQ_ST_OK}));
   EXPECT_EQ(machine.reported(kData), (std::vector<u64>{0x12, 0x34, 0x56, 0}));
-  EXPECT_LT(machine.instructions(), 1100u);
+  EXPECT_LT(machine.instructions(), 3000u);
 }
 
 TEST(Transfers, UartEchoesAllReceivedBytes) {
@@ -94,7 +93,7 @@ TEST(Transfers, UartEchoesAllReceivedBytes) {
   machine.chip.core.run_for(soc::kMillisecond);
   EXPECT_EQ(answer, rising(50));
   // The limit is only met if the firmware transfers about eight bytes at once, not each byte separately.
-  EXPECT_LT(machine.instructions(), 300u);
+  EXPECT_LT(machine.instructions(), 1900u);
 }
 
 TEST(Transfers, TheDmaControllerCopiesMemory) {
@@ -102,7 +101,7 @@ TEST(Transfers, TheDmaControllerCopiesMemory) {
   machine.chip.core.run_for(soc::kMillisecond);
   EXPECT_EQ(machine.reported(kStatus), (std::vector<u64>{KSQ_ST_OK, KSQ_ST_OK}));
   EXPECT_EQ(machine.reported(kData), (std::vector<u64>{0, 1}));
-  EXPECT_LT(machine.instructions(), 700u);
+  EXPECT_LT(machine.instructions(), 950u);
 }
 
 TEST(Transfers, TheUartWorksThroughADmaShim) {
@@ -115,7 +114,7 @@ TEST(Transfers, TheUartWorksThroughADmaShim) {
   machine.chip.core.run_for(5 * soc::kMillisecond);
   EXPECT_EQ(answer, rising(150));
   // The limit is only met if the firmware transfers about 32 bytes at once, not each byte separately.
-  EXPECT_LT(machine.instructions(), 200u);
+  EXPECT_LT(machine.instructions(), 900u);
 }
 
 TEST(Transfers, HostFifoEchoesAllReceivedData) {
@@ -126,6 +125,6 @@ TEST(Transfers, HostFifoEchoesAllReceivedData) {
     machine.chip.core.run_for(soc::kMillisecond);
     EXPECT_EQ(machine.dock.receive(), rising(kDockSize));
   }
-  EXPECT_LT(machine.instructions(), 1200u);
+  EXPECT_LT(machine.instructions(), 3000u);
 }
 }  // namespace
