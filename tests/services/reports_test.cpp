@@ -105,14 +105,21 @@ TEST(Reports, ContainStackAndHeapUsage) {
 TEST(Reports, ContainTheDutyCycleOfTheCore) {
   Machine machine;
   machine.session.boot();
+  // The time, in microseconds, that does not count as "OFF" although the core waited for interrupts: during the start,
+  // and while the host holds the power.
+  const auto powered_waits = [&] {
+    return machine.session.io_reports.channel("KQThExTt")->elements[29].value -
+           machine.element("KQOnOfft", "OFF").value;
+  };
+  ASSERT_TRUE(machine.session.refresh_reports());
+  const u64 powered_waits_at_start = powered_waits();
   for (const bool held : {false, true}) {
     if (held) machine.session.management.hold_power();
     machine.session.run_for(20 * soc::kMillisecond);
     ASSERT_TRUE(machine.session.refresh_reports());
     const auto off = machine.element("KQOnOfft", "OFF"), on = machine.element("KQOnOfft", "ON");
     EXPECT_NEAR(machine.value("KQDutyCl"), on.value * 100 / (on.value + off.value), 1);
-    // While the host holds the power, the core still waits for interrupts, but this does not count as "OFF".
-    if (!held) EXPECT_NEAR(off.value, machine.session.io_reports.channel("KQThExTt")->elements[29].value, 50);
+    if (!held) EXPECT_NEAR(powered_waits(), powered_waits_at_start, 2);
     EXPECT_EQ(machine.value("KQSlpCnt"), off.second);
     EXPECT_EQ(machine.value("KQWakCnt"), 0u) << "the core keeps its state";
   }
