@@ -108,6 +108,21 @@ TEST_F(BexiteTest, MeasuresLight) {
   set(48, {0});
 }
 
+// The front end's thread may execute a request after the host's next one, for example while it processes a frame.
+TEST_F(BexiteTest, ReturnsTheRequestedStateAtOnce) {
+  for (soc::Time early = 0; early < 12 * soc::kMicrosecond; early += 2 * soc::kMicrosecond) {
+    measure();
+    EXPECT_EQ(get(50), Bytes{1});
+    host.reports.clear();
+    ASSERT_TRUE(machine.session.run_until([&] { return !frames().empty(); }));
+    machine.session.run_for(kPeriod - early);
+    set(50, {0});
+    EXPECT_EQ(get(50), Bytes{255}) << early << " ns";
+    machine.session.run_for(3 * kPeriod);
+    EXPECT_EQ(get(50), Bytes{0});
+  }
+}
+
 TEST_F(BexiteTest, RestartsAfterEveryKindOfFailure) {
   auto& chip = dynamic_cast<soc::Bexite&>(*machine.optical_front_end);
   const struct {

@@ -82,6 +82,7 @@ class BexiteFrontEnd final : public FrontEnd {
   // while at least one of them measures.
   void request_start(u32 resource);
   void request_stop(u32 resource) { is_light_requested_[resource] = false; }
+  bool is_light_requested() const { return is_light_requested_[0] || is_light_requested_[1]; }
   // Writes the changed registers: now or, while the chip measures, after the next frame. In the direct mode, in which
   // the host controls the chip, first sends the commands that the host has queued.
   CommStatus apply_settings();
@@ -127,7 +128,6 @@ class BexiteFrontEnd final : public FrontEnd {
   CommStatus bexite_pri_flush();
   CommStatus send_host_commands_and_settings();
   CommStatus restart_if_failed(bool is_answered);
-  bool is_light_requested() const { return is_light_requested_[0] || is_light_requested_[1]; }
   std::span<const BexiteClient> clients() const { return std::span(clients_).first(client_count_); }
 
   ChipLink chip_;

@@ -46,11 +46,15 @@ IoStatus apply_settings(const u8& one) {
   return one == 1 ? result_to_io_status(bexite_pri_apply()) : IoStatus::bad_argument;
 }
 
+// The front end's thread starts and stops the chip shortly after the host's request. In manual mode, the host already
+// gets the state that its request leads to.
 u8 measuring_state() {
   constexpr u8 kNeither = 0xFF;
   const BexiteFrontEnd::State state = bexite_pri.state();
-  if (state == BexiteFrontEnd::kIdle) return 0;
-  return state == BexiteFrontEnd::kRunning ? 1 : kNeither;
+  const bool is_running = state == BexiteFrontEnd::kRunning;
+  if (!is_running && state != BexiteFrontEnd::kIdle) return kNeither;
+  if (bexite_pri.is_direct ? bexite_pri.is_light_requested() : is_running) return 1;
+  return is_running ? kNeither : 0;
 }
 IoStatus enable_measuring(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
