@@ -50,7 +50,8 @@ TEST_F(RangingTest, AStoppedJobIgnoresBluetoothConnectionEvents) {
 }
 
 // A cancelled job ends immediately, but its session only ends when the radio has confirmed the command to stop it.
-// Neither the job nor the session may remain, whatever the moment of the cancellation.
+// Neither the job nor the session may remain, whatever the moment of the cancellation: before the radio has begun the
+// session, before the hub has received the radio's answer, or afterwards.
 TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
   const struct {
     const char* what;
@@ -62,8 +63,9 @@ TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
                {"generalized", general(1), kGeneral},
                {"shared", Ranging::initiator_request(1, Ranging::kSharedKeySessionKind), kSharing}};
   for (const auto& [what, request, advertised] : cases) {
-    bool has_begun = false;
-    for (u32 microseconds = 0; microseconds < 700; microseconds += 26) {
+    u32 begun = 0;
+    for (u32 microseconds = 0; microseconds < 700 || begun < 9; microseconds += 26) {
+      ASSERT_LT(microseconds, 5'000u) << what << " does not begin";
       EXPECT_EQ(ranging.request(request), IoStatus::ok);
       if (advertised != kSharing) {
         EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
@@ -72,12 +74,11 @@ TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
         EXPECT_EQ(ranging.simulate_advertisement(false, 9, advertised), IoStatus::ok);
       }
       machine.session.run_for(microseconds * soc::kMicrosecond);
-      has_begun = machine.board.ranging_radio.session_count();
+      begun += machine.board.ranging_radio.session_count();
       EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
       run(10);
       ASSERT_EQ(machine.board.ranging_radio.session_count(), 0u) << what << ' ' << microseconds;
     }
-    EXPECT_TRUE(has_begun) << what;
   }
   // The radio may still send measurements of a session that has already ended. The hub reports them as errors.
   for (const auto& error : ranging.errors) EXPECT_EQ(error.status, RangingStatus::radio_event_error);
