@@ -69,7 +69,8 @@ TEST_F(Profile, ReturnsTheOldestRecordsFirst) {
 TEST_F(Profile, ReportsTheRemainingTimeOfASession) {
   EXPECT_EQ(left_of_session(), 0u);
   EXPECT_EQ(profile.set(kProfileSession, u32{1'000'000}), IoStatus::ok);
-  EXPECT_NEAR(left_of_session(), 1'000'000, 1000);
+  session.run_for(300 * soc::kMillisecond);
+  EXPECT_NEAR(left_of_session(), 700'000, 100);
   session.run_for(soc::kSecond);
   EXPECT_EQ(left_of_session(), 0u);
   EXPECT_EQ(records().size(), 1u);
