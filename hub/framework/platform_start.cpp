@@ -33,6 +33,15 @@ void configure(u32 device, u32 value) {
 void set_device_states(std::initializer_list<u32> devices, KSQ_device_state state) {
   for (const u32 device : devices) KSQ_require(_ksq_pmgr_set_target_state(device, state));
 }
+// If only the image has restarted during sound or haptics, the audio blocks are still on. Switches each block off before
+// the blocks that supply it; device 0x02, which supplies all of them, follows later.
+void switch_off_audio_blocks() {
+  for (const u32 device : {0x16, 0x15, 0x12, 0x14, 0x13}) {
+    u32 state = KSQ_DEVICE_ON;
+    ignore(KSQ_dev_pmgr.get_state(device, &state));  // fails between two states, when the block is not off either
+    if (state != KSQ_DEVICE_OFF) set_device_states({device}, KSQ_DEVICE_OFF);
+  }
+}
 void set_power_state_bit28(std::initializer_list<u32> devices) {
   for (const u32 device : devices) KSQ_require(_ksq_pmgr_set_ps_bit28(device, true));
 }
@@ -47,6 +56,7 @@ void power_on_hardware_blocks() {
     parent = &domain;
   }
   set_device_states({0x0B, 0x0C, 0x0D}, KSQ_DEVICE_ON);
+  switch_off_audio_blocks();
   set_device_states({0x02, 0x03, 0x04, 0x05}, KSQ_DEVICE_OFF);
   set_device_states({0x31, 0x62, 0x63, 0x4A}, KSQ_DEVICE_ON);
 }

@@ -17,9 +17,11 @@ constexpr PowerDevice kPowerDevices[] = {
     power_device(0x02), power_device(0x03), power_device(0x04),
     power_device(0x05), power_device(0x06), power_device(0x07),
     power_device(0x0B), power_device(0x0C), power_device(0x0D),
-    power_device(0x18), power_device(0x31), power_device(0x3D),
-    power_device(0x42), power_device(0x4A), power_device(0x62),
-    power_device(0x63), power_device(0x64), {},
+    power_device(0x12), power_device(0x13), power_device(0x14),
+    power_device(0x15), power_device(0x16), power_device(0x18),
+    power_device(0x31), power_device(0x3D), power_device(0x42),
+    power_device(0x4A), power_device(0x62), power_device(0x63),
+    power_device(0x64), {},
 };
 
 constexpr RegisterWindow kPowerGates{kAlwaysOnPeripheralsAddress + 0x1'4000, 4};

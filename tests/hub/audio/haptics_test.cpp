@@ -21,7 +21,8 @@ struct Haptics : testing::Test {
       driver.start();
     }
   };
-  Haptics() {
+  Haptics() { load_assets(); }
+  void load_assets() {
     EXPECT_EQ(machine.controller.connect(), IoStatus::ok);
     machine.session.run_for(20 * soc::kMillisecond);
     EXPECT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
@@ -224,6 +225,22 @@ TEST_F(Haptics, ContinueWhileTheHostSleeps) {
   EXPECT_NEAR(static_cast<double>(taps[0].end - taps[0].start) / soc::kMillisecond, 99, 0.5);
   ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
   EXPECT_FALSE(amplifier.is_playing(1));
+}
+
+// The chip keeps the power of the audio hardware while the image restarts.
+TEST_F(Haptics, WorkAfterTheImageHasRestartedDuringATap) {
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  ASSERT_EQ(haptics.tap(1), IoStatus::ok);
+  machine.session.run_for(20 * soc::kMillisecond);
+  machine.restart();
+  ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
+  machine.driver.start();
+  load_assets();
+  taps.clear();
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  ASSERT_EQ(haptics.tap(0), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(taps.size(), 1u);
 }
 
 // The firmware restarts the amplifier's boost converter so quickly that the wearer notices no interruption.
