@@ -98,6 +98,36 @@ TEST(DisplayStart, EntersNormalModeAgainAfterTheImageRestartsInIt) {
   }
 }
 
+// The controller changes its mode at the end of a frame. Here, only the image restarts before that.
+TEST(DisplayStart, EntersNormalModeAfterARestartDuringAModeChange) {
+  constexpr u32 kNormalMode = static_cast<u32>(GXV::RuntimeProperty::enableNormalMode);
+  constexpr soc::Time kPeriod = soc::DisplayPipe::kFramePeriod;
+  struct Restart {};
+  for (const bool is_entering : {true, false}) {
+    SCOPED_TRACE(is_entering);
+    host::DisplayMachine machine;
+    host::DisplayDriver& driver = machine.driver;
+    const auto set_normal = [&](bool on) {
+      return driver.link.call(host_calls::set_boolean, kNormalMode, on);
+    };
+    driver.registry.set_frame_timing();
+    machine.boot();
+    driver.connect();
+    EXPECT_EQ(set_normal(!is_entering), CallStatus());
+    EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+    machine.session.run_for(2 * kPeriod - machine.chip.now() % kPeriod);  // until a frame begins
+    machine.chip.core.schedule_after(2 * soc::kMillisecond, [] { throw Restart(); });
+    EXPECT_THROW(set_normal(is_entering), Restart);
+    driver.reset_connection();
+    machine.session.boot();
+    machine.sessions(35).connect();
+    driver.connect();
+    EXPECT_EQ(set_normal(true), CallStatus());
+    EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
+    EXPECT_TRUE(machine.pipe.controller.is_in_normal_mode());
+  }
+}
+
 // If only the image restarts, the last frame of its previous run can end when the new run has started the pipe. The
 // frames have the indices 0 to 15, so the next one is frame 0.
 TEST(DisplayStart, ShowsItsFirstFrameAfterAnEarlierOneEnds) {

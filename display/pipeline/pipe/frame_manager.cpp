@@ -39,12 +39,16 @@ void UPTSQManager::did_boot() {
   end_previous_normal_mode();
 }
 
-// If only this image has restarted, the controller is still in normal mode.
+// If only this image has restarted, the controller can still be in normal mode. It can also be about to enter or leave
+// this mode, which it does after the current frame. Each request switches to the other mode, so this function must not
+// send one before that.
 void UPTSQManager::end_previous_normal_mode() {
+  constexpr u32 kTwoFrames = 34'000;  // in microseconds
+  const bool is_running = controller_.get_state() == M3Hal_v1::State::running;
+  if (is_running) sleep_for(kTwoFrames);
   is_normal_ = pipe_.stream.read<RunModeStatus>().is_normal;
-  if (!is_normal_) return;
-  static_cast<void>(wait_for_mode_change(false));
-  controller_.set_state(M3Hal_v1::State::stopped);
+  if (is_normal_) static_cast<void>(wait_for_mode_change(false));
+  if (is_running) controller_.set_state(M3Hal_v1::State::stopped);
 }
 
 GXVStatus UPTSQManager::on_property_changed(RuntimeProperty, bool) {
