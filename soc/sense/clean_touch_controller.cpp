@@ -132,7 +132,7 @@ class ContactTouchController final : public CleanTouchController {
     for (const ReportedContact& contact : contacts) append(bytes, contact);
     return bytes;
   }
-  void clear_contacts() override {
+  void clear_state() override {
     touching_.clear();
     has_contacts_ = false;
   }

@@ -105,6 +105,11 @@ class RawTouchController : public TouchController {
     write_packet(reply_, packet, answered);
   }
 
+  void clear_state() override {
+    reply_.clear();  // a restarted image could mistake it for the answer to its own request
+    block_.clear();
+  }
+
  private:
   Bytes message_for(const ZemblaTransfer& transfer) {
     if (transfer.operation != ZemblaTransfer::read) return {};

@@ -15,7 +15,7 @@ TouchController::TouchController(ChipInterface& chip, SignalCallback on_signal, 
 void TouchController::reset(Time duration) {
   waiting_ = {{0x60, 0x10, 0, 0}};  // announces that the controller has started
   set.clear();
-  clear_contacts();
+  clear_state();
   is_starting_ = true;
   sleep_time_ = chip_.now() + duration + kSleepDelay;
   alarm_.cancel();

@@ -50,7 +50,7 @@ class TouchController : public SequencerLink {
   virtual bool may_sleep() const = 0;
   // Returns the frame or report about the latest scan. It is empty if there is nothing to report.
   virtual Bytes frame(double seconds, const std::vector<Finger>& fingers) = 0;
-  virtual void clear_contacts() {}                                // called by reset()
+  virtual void clear_state() {}                                   // called by reset()
   virtual Bytes answer_transfer(std::span<const u8> header) = 0;  // all data that this transfer returns
   virtual void receive_transfer(std::span<const u8> transfer) = 0;
   // Returns the content of a report, or nothing if it is unknown.

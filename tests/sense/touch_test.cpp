@@ -454,6 +454,26 @@ TEST_P(TouchControllerTest, TouchesWorkEvenIfItStartsLate) {
   EXPECT_GT(contacts, 8u);
 }
 
+// Only the image restarts. The host has reset the controller, but it answers no requests for a second.
+TEST_P(TouchControllerTest, TouchesWorkAfterARestartWithASilentController) {
+  expect_touches();
+  machine.touch->is_silent = true;
+  machine.touch->reset(100 * soc::kMillisecond);
+  host.reset_connection();
+  machine.session.boot();
+  ASSERT_TRUE(machine.session.run_until([&] { return host.devices.contains(kTouch); }));
+  if (GetParam() == std::string("sensefw_wx72")) {
+    ASSERT_EQ(host::calibrate_touch(host), IoStatus::ok);
+  }
+  ASSERT_EQ(host.trigger(kTouch), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  machine.touch->is_silent = false;
+  machine.session.run_for(soc::kSecond);
+  hold_finger();
+  machine.session.run_for(300 * soc::kMillisecond);
+  EXPECT_GT(contacts, 8u);
+}
+
 // The firmware must not mistake a busy link to the touch controller for a broken one.
 TEST_P(TouchControllerTest, IsNotResetWhileItsLinkIsBusy) {
   expect_touches();
