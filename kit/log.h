@@ -14,8 +14,8 @@ extern u32 zlk_log_mask;
 
 // Adds "[ZLK]" at the beginning. If the log is full while the host is awake, messages of the kinds kLogLifecycle and
 // kLogServiceTree and those of zlk_print() wait for space, so that the host receives all of them. Other messages are
-// dropped. While the host sleeps, no message waits: the log stores the first ones for the host, as many as fit into its
-// local ring (KSQ_syslog_settings.local_entries - 1), and drops the rest.
+// dropped. While the host sleeps, no message waits: the log stores up to KSQ_syslog_settings.local_entries - 1 messages
+// for the host, and drops all later ones.
 [[gnu::format(printf, 2, 3)]] void zlk_log(KitLogKind kind, const char* format, ...);
 void zlk_vlog(KitLogKind kind, const char* format, std::va_list arguments);
 [[gnu::format(printf, 1, 2)]] void zlk_print(const char* format, ...);  // writes lines of the kind kLogInfo

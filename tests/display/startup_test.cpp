@@ -129,7 +129,7 @@ TEST(DisplayStart, EntersNormalModeAfterARestartDuringAModeChange) {
 }
 
 // If only the image restarts, the last frame of its previous run can end when the new run has started the pipe. The
-// frames have the indices 0 to 15, so the next one is frame 0.
+// frames have the indices 0 to 15, so frame 0 follows frame 15.
 TEST(DisplayStart, ShowsItsFirstFrameAfterAnEarlierOneEnds) {
   constexpr u64 kCurrentFrameRegister = 0x46030;
   constexpr u32 kFrameDoneInterrupt = 1 << 10;
