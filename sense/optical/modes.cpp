@@ -104,7 +104,7 @@ CommStatus check_host_measurement(u32 client) {
 }  // namespace
 
 CommStatus optical_request_mode(u32 client, u32 mode) {
-  if (front_end_is_in_direct_mode() || optical_override.is_active) return CommStatus::wrong_state;
+  if (optical_modes_are_suspended()) return CommStatus::wrong_state;
   if (!optical_mode_valid(client, mode)) return CommStatus::failed;
   if (const CommStatus result = check_host_measurement(client); !result) return result;
   OpticalClientState& state = optical_clients[client];

@@ -2,6 +2,7 @@
 // between two frames.
 #pragma once
 #include "sense/optical/algorithm.h"
+#include "sense/optical/front_end.h"
 
 struct OpticalAlgorithmSwitch {
   u8 enable_id = kNoAlgorithm, disable_id = kNoAlgorithm;
@@ -24,3 +25,9 @@ struct OpticalAlgorithmOverride {
 extern OpticalAlgorithmOverride optical_override;
 u32 optical_alg_override_start(u8 group, u8 key, u8 alg_id, u8 value);
 void optical_alg_override_stop();
+
+// Returns whether the host controls the front end directly or tests an algorithm. Until it ends this, no mode runs, and
+// requests for modes are refused.
+inline bool optical_modes_are_suspended() {
+  return front_end_is_in_direct_mode() || optical_override.is_active;
+}

@@ -113,7 +113,7 @@ void program_front_end(bool may_switch) {
 
 void optical_frame_handler(const OrvaneFrame& measured) {
   const LockGuard guard(optical_frame_lock);
-  if (front_end_is_in_direct_mode() || optical_override.is_active) return;
+  if (optical_modes_are_suspended()) return;
   hw_arbiter_frame_is_stable = !(measured.flags & kOrvaneSettingsPending);
   u32 flags = pending_flags;
   pending_flags = 0;
@@ -164,7 +164,7 @@ void change_modes_of_unresponsive_chip() {
 void optical_handle_request() {
   const LockGuard guard(optical_frame_lock);
   optical_run_replay();
-  if (front_end_is_in_direct_mode() || optical_override.is_active) return;
+  if (optical_modes_are_suspended()) return;
   const FrontEndState state = front_end_state();
   if (state == FrontEndState::unresponsive && optical_is_mode_change_pending())
     change_modes_of_unresponsive_chip();

@@ -6,7 +6,6 @@
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/requests.h"
 #include "sense/optical/algorithm_id.h"
-#include "sense/optical/front_end.h"
 #include "sense/optical/modes.h"
 #include "sense/optical/switching/algorithm_switch.h"
 #include "sense/platform/dock/tl_scm.h"
@@ -25,10 +24,8 @@ IoStatus set_mode(const u8& key) {
   // then, `quolla_state` shows that the measurement has been requested.
   const bool ends_quolla = heart_rate_mode() == kQuollaKey || quolla_state == kQuollaMeasuring;
   const OpticalClientState& client = optical_clients[kHeartRateClient];
-  // heart_rate_set_mode() refuses every key while a request is pending, and while the host controls the front end or
-  // tests an algorithm.
-  const bool is_refused =
-      client.requested != client.none || front_end_is_in_direct_mode() || optical_override.is_active;
+  // heart_rate_set_mode() then refuses every key.
+  const bool is_refused = client.requested != client.none || optical_modes_are_suspended();
   if ((key != kQuollaKey && !ends_quolla) || is_refused) return heart_rate_set_mode(key);
   if (quolla_state == kQuollaBeingEdited) return IoStatus::not_permitted;
   const u32 before = quolla_state, state = key == kQuollaKey ? kQuollaMeasuring : kQuollaIdle;

@@ -135,7 +135,7 @@ u32 flags_of(const bexite_frame_record& record) {
 
 u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable) {
   const LockGuard guard(optical_frame_lock);
-  if (front_end_is_in_direct_mode() || optical_override.is_active) return 0;
+  if (optical_modes_are_suspended()) return 0;
   constexpr u32 kConfigured =
       bexite_frame_record::kFirstResourceConfigured | bexite_frame_record::kSecondResourceConfigured;
   hal_frame_is_stable = is_stable;
@@ -181,7 +181,7 @@ void change_modes_of_unresponsive_chip() {
 void optical_handle_request() {
   const LockGuard guard(optical_frame_lock);
   optical_run_replay();
-  if (front_end_is_in_direct_mode() || optical_override.is_active) return;
+  if (optical_modes_are_suspended()) return;
   const FrontEndState state = front_end_state();
   if (state == FrontEndState::unresponsive && optical_is_mode_change_pending())
     change_modes_of_unresponsive_chip();
