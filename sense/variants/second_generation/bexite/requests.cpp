@@ -52,9 +52,9 @@ u8 measuring_state() {
   constexpr u8 kNeither = 0xFF;
   const BexiteFrontEnd::State state = bexite_pri.state();
   const bool is_running = state == BexiteFrontEnd::kRunning;
-  if (!is_running && state != BexiteFrontEnd::kIdle) return kNeither;
-  if (bexite_pri.is_direct ? bexite_pri.is_light_requested() : is_running) return 1;
-  return is_running ? kNeither : 0;
+  const bool will_run = bexite_pri.is_direct ? bexite_pri.is_light_requested() : is_running;
+  if (state == BexiteFrontEnd::kIdle) return will_run;
+  return is_running && will_run ? 1 : kNeither;
 }
 IoStatus enable_measuring(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
