@@ -273,6 +273,13 @@ TEST_F(AudioGraph, HostCanStartStopAndResetANodeChain) {
   EXPECT_EQ(machine.board.microphone.clock_frequency(), 0u);
 }
 
+// A node can run while the hardware on which it depends is off.
+TEST_F(AudioGraph, HostCanStartTheOutputWithoutTheAudioProcessor) {
+  ASSERT_EQ(set('shim', kPowered, 1), IoStatus::ok);
+  EXPECT_EQ(set('shim', kRunning, 1), IoStatus::ok);
+  EXPECT_EQ(states({'shim', 'krov'}), (std::vector<u32>{'runn', 'idle'}));
+}
+
 struct RaisedWrist : AudioGraph {
   RaisedWrist() {
     constexpr u32 kMayListen = 202, kListens = 203;

@@ -56,7 +56,10 @@ IoStatus enable(KrovPath path, bool on) {
       });
 }
 
-bool had_underflow(KrovPath path) { return krov::data_path(path).dma->had_underflow(); }
+bool had_underflow(KrovPath path) {
+  // While the audio processor is off, its registers cannot be accessed.
+  return krov::core.isEnabled() && krov::data_path(path).dma->had_underflow();
+}
 
 IoStatus enable_haptic_control(bool on) {
   krov::ControlPort& port = krov::control_ports[krov::kHapticControl];
