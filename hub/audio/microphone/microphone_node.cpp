@@ -37,6 +37,7 @@ class MicrophoneNode final : public AudioNode {
 
   u32 inputFramesAvailable(bool& has_ended) override {
     has_ended = false;
+    if (!hardware_.provides_samples()) return 0;  // the FIFO may be without power
     discard_unsettled_samples();
     return unsettled_ ? 0 : microphone_shim_channel.getBytesAvailable() / output_format().frame_size();
   }

@@ -279,6 +279,16 @@ TEST_F(AudioGraph, HostCanStartTheOutputWithoutTheAudioProcessor) {
   EXPECT_EQ(set('shim', kRunning, 1), IoStatus::ok);
   EXPECT_EQ(states({'shim', 'krov'}), (std::vector<u32>{'runn', 'idle'}));
 }
+TEST_F(AudioGraph, HostCanResetTheMicrophoneWhileItRecords) {
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  ASSERT_EQ(set('pdm0', kState, 'idle'), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(states({'pdm0', 'in0 '}), (std::vector<u32>{'idle', 'runn'}));
+  EXPECT_TRUE(audio.sounds.empty());
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_FALSE(audio.sounds.empty());
+}
 
 struct RaisedWrist : AudioGraph {
   RaisedWrist() {
