@@ -94,7 +94,8 @@ class MicrophoneNode final : public AudioNode {
     const bool interrupts = before.frequency && clock.frequency && before.frequency != clock.frequency;
     if (interrupts) HMX_log(kLogDebug, "PDMDev<pdm0> Disable LP Path");
     IoStatus status = IoStatus::ok;
-    if (hardware_.provides_samples() && (!wants_samples || interrupts)) status = hardware_.stop_samples();
+    if (hardware_.provides_samples() && (!wants_samples || clock.frequency != before.frequency))
+      status = hardware_.stop_samples();
     if (clock != before)
       HMX_log(kLogDebug, "PDMDev<pdm0> %s->%s, %u->%u AP state %d", FourCharacterText(before.source).text,
               FourCharacterText(clock.source).text, u32{before.frequency}, u32{clock.frequency},

@@ -76,6 +76,22 @@ TEST_F(Microphone, NewClockSettingsTakeEffectWhenTheClockStartsAgain) {
   EXPECT_EQ(microphone.clock_frequency(), kNewFast);
 }
 
+// The setting only takes effect when the chain 'hpai' no longer needs its own clock.
+TEST_F(Microphone, StopsRecordingWhenItsClockIsSwitchedOff) {
+  constexpr std::array<u32, 3> kOff{0, 'off ', 0}, kUsual{0, 'plla', 960'000};
+  ASSERT_EQ(audio.set('pdm0', kFastClock, std::array<u32, 2>{'plla', 2'400'000}), IoStatus::ok);
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
+  ASSERT_EQ(audio.power('hpai', 'pwrd'), IoStatus::ok);
+  ASSERT_EQ(audio.set('pdm0', kMicrophoneSettings, kOff), IoStatus::ok);
+  EXPECT_EQ(audio.power('hpai', 'idle'), IoStatus::not_permitted) << "the other chain cannot record any more";
+  audio.sounds.clear();
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_TRUE(audio.sounds.empty());
+  ASSERT_EQ(audio.set('pdm0', kMicrophoneSettings, kUsual), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_FALSE(audio.sounds.empty());
+}
+
 TEST_F(Microphone, CannotRecordIfItsClockHasNoFrequency) {
   const std::array<u32, 3> without_frequency{0, 'plla', 0};
   ASSERT_EQ(audio.set('pdm0', kMicrophoneSettings, without_frequency), IoStatus::ok);
