@@ -5,6 +5,7 @@
 #include "display/blocks/colour/prc_records.h"
 #include "display/colour/conversions.h"
 #include "display/colour/primaries.h"
+#include "display/colour/screen_space.h"
 #include "host/display/panel_calibration.h"
 #include "tests/display/colours.h"
 
@@ -73,6 +74,16 @@ TEST_F(Colours, AreConvertedToTheGamutOfEachTelevision) {
                 rgb_to_xyz_matrix(kDisplayP3));
     EXPECT_LT(difference([&](const Colour& signal, u32, u32) { return through(matrix, signal); }), 1.5);
   }
+}
+
+// Until the host knows the colour space of the panel, the colours are converted to sRGB.
+TEST_F(Colours, AreNoLongerConvertedWhenTheHostKnowsThePanelsColourSpace) {
+  ScreenColourSpace space = kUnknownSpace;
+  driver.link.answer(driver_calls::screen_space, [&] { return u32{space}; });
+  driver.restart_display();
+  EXPECT_GT(difference(unchanged), 10);
+  space = kDisplayP3Space;
+  EXPECT_LT(difference(unchanged), 0.01);
 }
 
 TEST_F(Colours, EachPixelUsesTheResponseCurveSelectedForIt) {

@@ -149,6 +149,13 @@ bool UPPipe::read_node_u32_array(const char* name, std::span<u32> values) {
 ScreenColourSpace UPPipe::get_ideal_screen_space() const {
   return is_headless ? kHeadlessSpace : ScreenColourSpace{call_host(driver_calls::screen_space)};
 }
+void UPPipe::update_unknown_screen_space() {
+  if (screen_space != kUnknownSpace || !link_accepts_calls()) return;
+  screen_space = get_ideal_screen_space();
+  if (screen_space == kUnknownSpace) return;
+  colour_manager_.mark_all_registers_dirty();
+  white_point_.matrix().reference_changed();
+}
 std::vector<u8> UPPipe::read_host_product_property(const char* name) {
   return ::read_host_product_property(name);
 }
@@ -226,6 +233,7 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
     return GXV_INVALID;
   }
   const u32 written_before = stream.written_registers;
+  update_unknown_screen_space();
   brightness_.program_frame();
   LayerCrossbar crossbar(request, framebuffer_.displayed_data());
   picture_curves_.program_swap(crossbar);
