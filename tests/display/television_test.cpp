@@ -129,6 +129,27 @@ TEST_F(Television, SoundEndsWhenItIsUnplugged) {
   EXPECT_EQ(run(kStartSound), IoStatus::bad_argument) << "not prepared";
 }
 
+// The host simulates a monitor whose EDID has no extension, and therefore no audio formats.
+TEST_F(Television, WakesWithoutAnAudioInterfaceIfItHasNoAudio) {
+  constexpr u32 kSetVirtualEdidMode = 8, kCopyEdid = 9, kEdidSize = 128;
+  controller().command(kWake, 16);
+  auto service = open(kService, "pyxav-service-zorc");
+  std::string edid = service.copy(kCopyEdid).text.substr(0, kEdidSize);
+  --edid[126];  // number of extensions
+  ++edid[127];  // checksum
+  service.send_command_with_data(kSetVirtualEdidMode, 32, kEdidSize, [&](AVRecord& fields) {
+    fields.set(0, u8{1});
+    fields.set(1, kEdidSize);
+    std::ranges::copy(std::as_bytes(std::span(edid)), fields.data(2, kEdidSize).begin());
+  });
+  controller().command(kSleep, 16);
+  controller().command(kWake, 16);
+  EXPECT_TRUE(has_interfaces());
+  EXPECT_FALSE(AvSession::find(sessions(kInterface), "pyxav-audio-interface-zorc", 1));
+  const auto log = open(kService, "pyxav-service-zorc").property("EventLog");
+  EXPECT_EQ(log.members.back()["EventPayload"]["CommandStatus"].text, "0x00000000");
+}
+
 TEST_F(Television, ReceivesInfoFramesFromTheHost) {
   auto service = open(kService, "pyxav-service-zorc");
   const auto run = [&](u32 command, u32 type, bool flag) {

@@ -38,7 +38,7 @@ Ref<PYXAVInterface> PYXAVService::createVideoInterface() const {
   return interface;
 }
 Ref<PYXAVInterface> PYXAVService::createAudioInterface() const {
-  if (sink_.data.sink_type == kAvVga) return nullptr;
+  if (sink_.data.sink_type == kAvVga || sink_.audio_formats.empty()) return nullptr;
   return make<PYXAVAudioInterface>();
 }
 
