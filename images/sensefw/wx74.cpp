@@ -5,4 +5,4 @@ constinit const KelsundLineConfig kelsund_lines[kKelsundLineCount] = {
     {41, KelsundLineConfig::driven},
     {112, KelsundLineConfig::driven},
     {57, KelsundLineConfig::unused},
-    {95, KelsundLineConfig::peripheral_function}};
+    {95, KelsundLineConfig::input_if_low}};

@@ -6,7 +6,7 @@
 bool kls_line_is_held[kKelsundLineCount];
 
 CommStatus kls_line_drive(KelsundLine line, bool level) {
-  constexpr u32 kPeripheralFunctionSetting = 268;
+  constexpr u32 kOutputHigh = KSQ_PIN_OUTPUT | 1 << 8;
   const auto [pin, kind] = kelsund_lines[line];
   const auto drive = [&, pin = pin] { return ok_if(always_on_pins.set_level(pin, level) == KSQ_ST_OK); };
   const auto configure = [&, pin = pin](u32 function) {
@@ -17,7 +17,7 @@ CommStatus kls_line_drive(KelsundLine line, bool level) {
     case KelsundLineConfig::configured_and_driven:
       if (const CommStatus result = configure(KSQ_PIN_OUTPUT); !result) return result;
       return drive();
-    case KelsundLineConfig::peripheral_function: return configure(level ? kPeripheralFunctionSetting : 0);
+    case KelsundLineConfig::input_if_low: return configure(level ? kOutputHigh : u32{KSQ_PIN_INPUT});
     default: return CommStatus::failed;
   }
 }
@@ -28,7 +28,7 @@ void kls_line_set(KelsundLine line, bool level) {
 
 bool kls_line_get(KelsundLine line) {
   const auto [pin, kind] = kelsund_lines[line];
-  if (kind == KelsundLineConfig::peripheral_function) return true;
+  if (kind == KelsundLineConfig::input_if_low) return true;
   u8 level = 0;
   return kind != KelsundLineConfig::unused && always_on_pins.get_level(pin, &level) == KSQ_ST_OK && level;
 }

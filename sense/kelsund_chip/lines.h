@@ -13,7 +13,7 @@ enum KelsundLine : u32 {
 
 struct KelsundLineConfig {
   u16 pin;
-  enum Kind : u8 { unused, driven, configured_and_driven, peripheral_function } kind;
+  enum Kind : u8 { unused, driven, configured_and_driven, input_if_low } kind;
 };
 extern const KelsundLineConfig kelsund_lines[kKelsundLineCount];  // defined separately for each watch model
 
