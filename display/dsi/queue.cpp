@@ -30,8 +30,12 @@ void PanelLink::check_queue_state(bool is_on) const {
 }
 
 IoStatus PanelLink::enableSWMPR(bool enable) {
+  const bool was_up = getLinkStatus();
   const Transaction transaction(*this);
-  return workloop_->runAction([&] { return switch_queue(enable); });
+  return workloop_->runAction([&] {
+    // Another thread may have switched the link off while this one waited for the end of a transaction.
+    return was_up && !is_up_ ? IoStatus::offline : switch_queue(enable);
+  });
 }
 
 IoStatus PanelLink::switch_queue(bool enable) {

@@ -241,6 +241,21 @@ TEST_F(RunModesWithPanel, HostCanStopTheLinkWhileTheControllerUsesIt) {
   EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
+// In normal mode, packets for the panel pass through a queue, which the reset switches off.
+TEST_F(RunModesWithPanel, PipeCanBeResetWhileTheHostStopsTheLink) {
+  constexpr u32 kPipe = 20, kNeedsReset = 16;
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  EXPECT_EQ(set_normal(true), CallStatus());
+  finish_startup();
+  host::PanelDriver panel(machine);
+  EXPECT_EQ(panel.start(), IoStatus::ok);
+  machine.chip.schedule_after(soc::kMillisecond, [&] { controller.send_event(kPipe, kNeedsReset); });
+  EXPECT_EQ(panel.stop(), IoStatus::ok);
+  EXPECT_EQ(panel.start(), IoStatus::ok);
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  EXPECT_TRUE(machine.panel.is_on());
+}
+
 TEST_F(RunModeManager, PipeIsResetWhenTheControllerRequestsIt) {
   constexpr u32 kPipe = 20, kNeedsReset = 16;
   const host::Surface surface = driver.allocate(396, 484);
