@@ -66,6 +66,21 @@ void VelkoPYXMIPIPanel::stop(ZLKService* provider) {
 
 // --- The panel's link ------------------------------------------------------------------------------------------------
 
+// The gate is open while the link waits for the panel. A change that another thread requests meanwhile waits until the
+// first one is complete.
+template <typename Action>
+IoStatus VelkoPYXMIPIPanel::change_link(Action action) {
+  const auto workloop = getWorkloop();
+  return workloop->runAction([&] {
+    while (is_changing_link_) ignore(workloop->sleep(&is_changing_link_));
+    is_changing_link_ = true;
+    const IoStatus status = action();
+    is_changing_link_ = false;
+    ZLKWorkloop::wakeup(&is_changing_link_);
+    return status;
+  });
+}
+
 bool VelkoPYXMIPIPanel::requests_low_power(const LinkRecord* link) const {
   if (!link || !mipi_device().supportsLPM()) return false;
   return link->video.timing.axes[1].rate == mipi_device().getDisplayTiming(PanelLink::kLowPower).refresh_rate
@@ -73,7 +88,7 @@ bool VelkoPYXMIPIPanel::requests_low_power(const LinkRecord* link) const {
 }
 
 IoStatus VelkoPYXMIPIPanel::prepareLink(LinkRecord* link, u32, u32 options) {
-  return getWorkloop()->runAction([&] {
+  return change_link([&] {
     constexpr u32 kKeepsMode = 1;
     if (options & kKeepsMode || !mipi_device().supportsLPM()) return IoStatus::ok;
     const PanelLink::Mode wanted = requests_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
@@ -87,7 +102,7 @@ IoStatus VelkoPYXMIPIPanel::prepareLink(LinkRecord* link, u32, u32 options) {
 }
 
 IoStatus VelkoPYXMIPIPanel::startLink(LinkRecord* link, u32, u32) {
-  const IoStatus status = getWorkloop()->runAction([&] { return start_link_gated(link); });
+  const IoStatus status = change_link([&] { return start_link_gated(link); });
   if (status == IoStatus::ok) PYXExpert::instance()->send_to_all(kChildren, kPYXMessageTypePanel, 0);
   return status;
 }
@@ -106,7 +121,7 @@ IoStatus VelkoPYXMIPIPanel::start_link_gated(const LinkRecord* link) {
     AV_LOG(kAvWarning, "startLinkGated", "redundant startLink call");
     return IoStatus::ok;
   }
-  if (panel_->is_self_refreshing()) return exitPSR();
+  if (panel_->is_self_refreshing()) return exit_self_refresh_gated();
   mode_ = requests_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
   IoStatus status = set_rate_table();
   if (status == IoStatus::ok) status = panel_->handleStartLink();
@@ -120,7 +135,7 @@ IoStatus VelkoPYXMIPIPanel::start_link_gated(const LinkRecord* link) {
 }
 
 IoStatus VelkoPYXMIPIPanel::stopLink(LinkRecord*, u32, u32) {
-  return getWorkloop()->runAction([this] { return stop_link_gated(); });
+  return change_link([this] { return stop_link_gated(); });
 }
 
 IoStatus VelkoPYXMIPIPanel::stop_link_gated() {
@@ -158,18 +173,19 @@ IoStatus VelkoPYXMIPIPanel::run_if_link_enabled(Action action) {
 }
 
 IoStatus VelkoPYXMIPIPanel::enterPSR() {
-  return getWorkloop()->runAction([this] {
+  return change_link([this] {
     const bool needs_link = supportsPSR() && !panel_->is_self_refreshing();
     return needs_link && !panel_->is_enabled() ? IoStatus::offline : panel_->enterPSR();
   });
 }
 IoStatus VelkoPYXMIPIPanel::exitPSR() {
-  return getWorkloop()->runAction([this] {
-    const bool was_refreshing = panel_->is_self_refreshing();
-    const IoStatus status = panel_->exitPSR();
-    if (was_refreshing && status == IoStatus::ok) restore_selected_rate();
-    return status;
-  });
+  return change_link([this] { return exit_self_refresh_gated(); });
+}
+IoStatus VelkoPYXMIPIPanel::exit_self_refresh_gated() {
+  const bool was_refreshing = panel_->is_self_refreshing();
+  const IoStatus status = panel_->exitPSR();
+  if (was_refreshing && status == IoStatus::ok) restore_selected_rate();
+  return status;
 }
 IoStatus VelkoPYXMIPIPanel::setHIFAEnabled(bool enable) {
   return run_if_link_enabled([&] { return panel_->setHIFAEnabled(enable); });

@@ -8,6 +8,7 @@
 #include "display/pipeline/panel/dimming_records.h"
 #include "display/protocol/frame_info.h"
 #include "display/registry/runtime_properties.h"
+#include "host/display/av_session.h"
 #include "host/display/panel_driver.h"
 #include "tests/display/surfaces.h"
 
@@ -252,6 +253,22 @@ TEST_F(RunModesWithPanel, PipeCanBeResetWhileTheHostStopsTheLink) {
   machine.chip.schedule_after(soc::kMillisecond, [&] { controller.send_event(kPipe, kNeedsReset); });
   EXPECT_EQ(panel.stop(), IoStatus::ok);
   EXPECT_EQ(panel.start(), IoStatus::ok);
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  EXPECT_TRUE(machine.panel.is_on());
+}
+
+// One thread of the host stops the link while another one switches off the panel's power.
+TEST_F(RunModesWithPanel, HostCanStopTheLinkOnTwoThreads) {
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  EXPECT_EQ(set_normal(true), CallStatus());
+  finish_startup();
+  host::PanelDriver panel(machine);
+  EXPECT_EQ(panel.start(), IoStatus::ok);
+  host::AvSession power(machine.sessions(37), "pyxav-power-zorc");
+  machine.chip.schedule_after(soc::kMillisecond,
+                              [&] { EXPECT_EQ(power.command(0, 32).result(), IoStatus::ok); });
+  ignore(panel.stop());  // the panel's services can end before the last step
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   EXPECT_TRUE(machine.panel.is_on());
 }
