@@ -43,15 +43,11 @@ void ShimChannel::program() {
     write(window, placement, registers);
     write(window, ServiceThreshold{threshold}, registers);
     write(window, PeripheralAddressHigh{static_cast<u32>(peripheral >> 32)}, registers);
-    armed_threshold = threshold;
   }
   write(window, ChannelEnable{1}, registers);
 }
 
-void ShimChannel::arm(u32 bytes) {
-  if (bytes != armed_threshold) write(shim.window, ServiceThreshold{bytes}, registers);
-  armed_threshold = bytes;
-}
+void ShimChannel::arm(u32 bytes) { write(shim.window, ServiceThreshold{bytes}, registers); }
 
 // For receivers, the threshold must not exceed the room in the current page.
 void ShimChannel::arm_for_current_page() {

@@ -48,9 +48,8 @@ struct ShimChannel {
   u64 peripheral = 0;  // address of the peripheral
   bool has_fifo = false;
   u32 fifo_start = 0, fifo_size = 0;
-  u32 threshold = 0;        // configured by the host
-  u32 armed_threshold = 0;  // current value of the register
-  u32 reserve = 0;          // transmit: bytes of the FIFO that stay empty
+  u32 threshold = 0;  // configured by the host
+  u32 reserve = 0;    // transmit: bytes of the FIFO that stay empty
 
   PageRecord* current = nullptr;
   PageRecord* finished = nullptr;  // transferred completely, but not yet returned to the endpoint

@@ -51,10 +51,8 @@ void ShimChannel::finish_page() {
 // Arms the interrupt for the moment when the FIFO has room for `wanted` bytes. If the FIFO's configured threshold is
 // lower, the interrupt comes at this threshold.
 void ShimChannel::wait_for_space(u32 wanted) {
-  const u32 level = std::min(threshold, reserve + wanted);
-  if (level == armed_threshold) return;
   shim_channel_irq_off(this);
-  arm(level);
+  arm(std::min(threshold, reserve + wanted));
   shim_channel_irq_on(this);
 }
 
