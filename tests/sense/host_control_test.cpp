@@ -121,6 +121,14 @@ TEST_F(HostControlTest, ContinuesAfterALostAnswer) {
   EXPECT_EQ(always_on.lost_answers, 0u);
 }
 
+TEST_F(HostControlTest, CopiesNothingBeforeALateAnswerGrantsPower) {
+  host.receive_through_ring(4096);
+  host::LinkEndpoint& power_requests = always_on.links[1];
+  power_requests.enable_reading(false);
+  machine.chip.schedule_after(300 * soc::kMillisecond, [&] { power_requests.enable_reading(true); });
+  talk();
+}
+
 TEST_F(HostControlTest, StatisticsContainTheMotionCounters) {
   constexpr u8 kStatistics = 0xA0, kPlace = 80;
   EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);

@@ -90,8 +90,10 @@ void on_link_opened() {
 // - There was no answer: send_request() ends the wait, and the power is assumed to be as requested. The request is not
 //   repeated, because the always-on processor counts requests.
 // - The request was refused: send_request() repeats it, since nothing can be copied without power.
+// The timeout must be long enough for a busy always-on processor: this processor would hang if it accessed the DMA
+// controller before it has power.
 void await_answer() {
-  constexpr s64 kTimeout = 100'000;  // in microseconds
+  constexpr s64 kTimeout = 400'000;  // in microseconds
   while (KSQ_semaphore_wait_timeout(&answered, kTimeout) != KSQ_ST_OK) {
     const LockGuard guard(request_lock);
     send_request();
