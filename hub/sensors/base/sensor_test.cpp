@@ -267,6 +267,27 @@ TEST_F(SensorTestModes, IgnoreServiceRequestsUntilTheTestModeEnds) {
   EXPECT_FALSE(sensor.is_on);
 }
 
+// While a sensor is paused, the clocks of other services do not tick.
+TEST_F(SensorTestModes, HaveNoEffectIfTheChipFailsAtTheirStart) {
+  static u32 ticks = 0;
+  static constinit SystickTimerSource tick;
+  tick.RunLoopEventSource::init([](void*) { return ++ticks, 0u; }, nullptr);
+  HMX_main_runloop.addEventSource(tick);
+  tick.start(50'000);
+  EXPECT_EQ(set(kReportInterval, 20'000), IoStatus::ok);
+  for (const u32 mode : {2, 4}) {
+    sensor.status = IoStatus::io_error;
+    EXPECT_EQ(begin(mode), IoStatus::io_error);
+    sensor.status = IoStatus::ok;
+    EXPECT_EQ(get(kTestMode), 0u);
+    native_run_for(205'000);
+    EXPECT_EQ(std::exchange(ticks, 0), 4u);
+    EXPECT_EQ(sensor.controller->requestedInterval(), 20'000u);
+  }
+  EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
+  tick.stop();
+}
+
 // The following tests check functions that the host uses for diagnosis.
 
 TEST_F(Sensor, ListsItsClients) {

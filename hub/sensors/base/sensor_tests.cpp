@@ -40,7 +40,10 @@ IoStatus FervonSensor::set_test_mode(Bytes data) {
   if (to == SensorTestMode::off) return end_test_mode(from);
   if (to == SensorTestMode::paused && from == to) return IoStatus::ok;
   const IoStatus status = begin_test_mode(to, data);
-  if (status != IoStatus::ok) controller->test_mode = from;
+  if (status != IoStatus::ok && from == SensorTestMode::off) {
+    controller->test_mode = from;
+    ignore(end_test_mode(to));  // the chip may have failed after a part of the mode had taken effect
+  }
   return status;
 }
 
