@@ -52,6 +52,8 @@ void defer_doorbells() {
   bells = {.are_held = true};
 }
 
+bool are_doorbells_deferred() { return bells.are_held; }
+
 void deliver_deferred_doorbells() {
   const InterruptGuard guard;
   bells.are_held = false;

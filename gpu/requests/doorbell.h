@@ -8,6 +8,7 @@ bool kpqHostMessageHandler(void* context, u64 message);
 // Doorbells are held during a recovery, and delivered together after it.
 void defer_doorbells();
 void deliver_deferred_doorbells();
+bool are_doorbells_deferred();
 
 // The number of times that the host has rung for work of each level. The counters wrap around.
 extern volatile u8 kpqKicks[kGpuPriorityLevelCount];

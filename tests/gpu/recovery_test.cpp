@@ -344,6 +344,30 @@ TEST(GpuRecovery, DoesNotMissAnImmediateAnswerFromTheHost) {
   EXPECT_TRUE(machine.wait_for(stamp));
 }
 
+// The recovery does not hold the threads. One of them constantly checks whether the last work can be accepted. This
+// work waits for other work, which can only begin after the recovery, when even the least urgent thread has answered.
+TEST(GpuRecovery, EndsWhileTheFirmwareConstantlyChecksWaitingWork) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  machine.driver.settings.recovery_holds_threads = 0;
+  GpuStateArea& state = machine.state_area.at<GpuStateArea>();
+  state.settings = machine.driver.settings;
+  state.second_idle[0] = 1;
+  host::GpuQueue &first = machine.driver.add_queue(kCompute), &second = machine.driver.add_queue(kPixel);
+  const host::GpuStamp word{machine.pool.add<u32>(), 1, kNoGpuChannel};
+  machine.session.boot();
+  const host::GpuStamp next = first.submit({.duration = soc::kMicrosecond, .after = {word}});
+  const host::GpuStamp last =
+      second.submit({.duration = soc::kMicrosecond, .after = {next}, .waits_unaccepted = true});
+  machine.session.run_for(soc::kMillisecond);
+  machine.gpu.fault(kCompute, 0);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(machine.recoveries.count, 1u);
+  *word.word.record = 1;
+  machine.driver.apply_settings();  // rings a doorbell
+  EXPECT_TRUE(machine.session.run_until([&] { return last.is_reached(); }, 20 * soc::kMillisecond));
+}
+
 // The work seemed to hang when it was checked, but ends before the recovery starts.
 TEST(GpuRecovery, IsSkippedIfTheSuspectedWorkEnds) {
   host::GpuMachine machine;
