@@ -113,6 +113,20 @@ TEST_F(SensingHostTest, IsNotifiedOfPacketsInItsRingWhileTheFifoStillContainsOth
   EXPECT_NO_THROW(host.receive_through_ring(4096)) << "the answer to this request is in the ring";
 }
 
+// The host reads its small ring more slowly than the reports arrive.
+TEST_F(SensingHostTest, GetsAnswersWhileReportsFillTheRing) {
+  constexpr u8 kMode = 0x00, kAllFrames = 0x05, kAlgorithmFrames = 0x06, kEnables = 0x21, kTimebase = 0xD6;
+  EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+  machine.session.run_for(50 * soc::kMillisecond);
+  host.receive_through_ring(1240);
+  for (const u8 report : {kAllFrames, kAlgorithmFrames})
+    EXPECT_EQ(host.set(kOptical, report, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kEnables, {1, 1, 1, 1}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kVandrel, kMode, {1}).status, IoStatus::ok);
+  machine.session.run_for(1500 * soc::kMillisecond);
+  EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
+}
+
 // Starts measurements on every device. Direct mode, in which the host controls a chip itself, has to end first.
 void measure_everything(host::SensingHost& host, u32 round) {
   constexpr u8 kMode = 0x00, kAllFrames = 0x05, kDirect = 0x30;

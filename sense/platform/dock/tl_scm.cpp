@@ -110,14 +110,14 @@ bool wait_for_space_in_host_ring(u64 pause) {
   return tl_scm_select_packet_destination();
 }
 
-// Sends all data for which there is room. A packet stays in the ring until the host's ring contains all of it, since it
-// must be repeated if the destination changes.
-bool send_packets(PacketRing& ring) {
-  bool had_data = false;
+// Sends the packets that the ring contains now. A packet stays in the ring until the host's ring contains all of it, since
+// it must be repeated if the destination changes.
+void send_present_packets(PacketRing& ring) {
   u32 begun = 0;  // number of bytes of the ring's first packet that the host's ring already contains
   u64 pause = kMinHostRingCheckPause;
-  for (; ring.used(); had_data = true) {
+  for (u32 left = ring.used(); left;) {
     auto part = ring.next(begun);
+    part = part.first(std::min<std::size_t>(part.size(), left - begun));
     if (tl_scm_host_ring_is_used() && tl_scm_host_ring_is_replaced()) {
       // The host expects the answer to its request in the new ring already. This answer may be among the next bytes.
       tl_scm_host_ring_publish_index();
@@ -125,7 +125,9 @@ bool send_packets(PacketRing& ring) {
       begun = 0;
     } else if (tl_scm_host_ring_is_used()) {
       if (const u32 written = tl_scm_host_ring_write(part)) {
-        begun = ring.remove_packets(begun + written);
+        const u32 sent = begun + written;
+        begun = ring.remove_packets(sent);
+        left -= sent - begun;
         tl_scm_host_ring_publish_bytes(begun);
         pause = kMinHostRingCheckPause;
       } else {
@@ -138,7 +140,18 @@ bool send_packets(PacketRing& ring) {
       transmit(part, "%s: send failed, size[%d]");
       fifo_ends_with_packet = true;
       ring.remove(static_cast<u32>(part.size()));
+      left -= static_cast<u32>(part.size());
     }
+  }
+}
+
+// Sends packets until the ring is empty. Returns whether there were any. If reports arrive faster than the host reads them,
+// the bulk ring never becomes empty, so replies go first. They have signalled `to_send`, so the rest follows soon.
+bool send_packets(PacketRing& ring) {
+  bool had_data = false;
+  for (; ring.used(); had_data = true) {
+    if (had_data && &ring == &bulk && urgent_packets.used()) break;
+    send_present_packets(ring);
   }
   log_transfer();
   return had_data;
