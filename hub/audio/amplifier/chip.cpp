@@ -128,12 +128,14 @@ void AmplifierChip::host_power_changed(bool is_awake) {
                           setState(is_awake ? kHostWakes : kHostSleeps), "notificationCallback"));
 }
 
+// The channels can also be switched off without the chip's clock. They would stay on otherwise, because their nodes do
+// not request this again.
 IoStatus AmplifierChip::enable_amp_hw(u32 channels, bool on) {
-  if (!on && phase_ == Phase::low_power) return IoStatus::ok;
+  if (!on) return phase_ == Phase::low_power ? IoStatus::ok : power_.enable_amp_hw(channels, false);
   if (!is_clock_ready())
     return log_node_failure(FailureKind::call, "kIOReturnUnsupported", IoStatus::unsupported);
-  IoStatus status = power_.enable_amp_hw(channels, on);
-  if (!on || status != IoStatus::ok) return status;
+  IoStatus status = power_.enable_amp_hw(channels, true);
+  if (status != IoStatus::ok) return status;
   if (status = restore_after_reset(); status != IoStatus::ok) ignore(power_.enable_amp_hw(channels, false));
   return status;
 }

@@ -392,6 +392,19 @@ TEST_F(Amplifier, IsConfiguredAgainAfterItsRestart) {
   }
 }
 
+// After a short power loss, the amplifier's clock does not start again at first.
+TEST_F(Amplifier, CanBeSwitchedOffWithoutItsClock) {
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  chip.reset();
+  chip.has_clock = false;
+  machine.controller.report(kControllerReady);
+  run(100 * soc::kMillisecond);
+  EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
+  EXPECT_FALSE(is_on());
+  chip.has_clock = true;
+  EXPECT_TRUE(can_tap());
+}
+
 // The system management controller can restart on its own, which resets its outputs.
 TEST_F(Amplifier, WorksAgainAfterTheSystemManagementControllerRestarts) {
   constexpr u32 kResetKey = 'gP23';
