@@ -59,7 +59,7 @@ class AudioChain : public AudioNodeBase {
   IoStatus checkNodesReady(AudioState next) const;
   // Switches all nodes of the chain to idle, even if other chains still use them. The other chains then have to request
   // their states again.
-  IoStatus forceResetNodes();
+  virtual IoStatus forceResetNodes();
 
   static AudioChain* find(u32 identifier);  // null if there is none
   // Handles a request of the chain's client. A client inside the image can pass a callback.

@@ -169,6 +169,23 @@ TEST_F(Haptics, AmplifierPowersOffShortlyAfterTheLastTap) {
   EXPECT_EQ(taps.size(), 3u);
 }
 
+// The host can switch nodes by hand for diagnosis. If it does so during a tap, the output cannot report the tap's end.
+TEST_F(Haptics, ContinueAfterTheHostHasResetTheOutput) {
+  host::HubService& manager = machine.driver.service("bev-haptics-manager");
+  const PlayAssetRequest request{.client = kHapticsHost, .gains = {1 << 16, 0}, .assets = {1, kNoAsset}};
+  for (const auto& [node, property] : {std::pair{'aohp', u32{kChainState}}, {'shim', 100}, {'grdy', 100}}) {
+    ASSERT_EQ(manager.command(kPlayAsset, bytes_of(request)).status, IoStatus::ok);
+    machine.session.run_for(20 * soc::kMillisecond);
+    ASSERT_EQ(audio.set(node, property, u32{'idle'}), IoStatus::ok);
+    machine.session.run_for(soc::kSecond);
+    EXPECT_EQ(state(), 'idle');
+    taps.clear();
+    EXPECT_EQ(manager.command(kPlayAsset, bytes_of(request)).status, IoStatus::ok);
+    machine.session.run_for(soc::kSecond);
+    EXPECT_EQ(taps.size(), 1u) << FourCharacterText(node).text;
+  }
+}
+
 // The haptics manager counts the requested taps. When it switches the amplifier off, the host gets their number as a
 // hint about what has kept the image awake. A sleeping host gets this hint when it wakes.
 TEST_F(Haptics, ReportTheNumberOfRequestedTapsToTheHost) {
