@@ -81,7 +81,9 @@ IoStatus AmplifierPower::retry_failed_releases() {
     status = write_global(
         (boost_ ? 0 : kBoostBit) | (common_circuits_ ? 0 : kCommonCircuitEnableBits | kPowerUpSequenceBit),
         false);
-  if (status == IoStatus::ok && bypass_) status = set_boost_bypass(true);
+  // Switching the bypass off and on also clears a fault of the boost converter.
+  for (const bool on : {false, true})
+    if (status == IoStatus::ok && bypass_) status = set_boost_bypass(on);
   return status == IoStatus::ok && common_circuits_ && !(global_enable_bits & kCommonCircuitEnableBits)
              ? set_common_circuit_power(true)
              : status;

@@ -276,6 +276,18 @@ TEST_F(Amplifier, EventsRaisedWhileItDoesNotAnswerAreHandledLater) {
   EXPECT_EQ(chip.events(), 0u);
 }
 
+TEST_F(Amplifier, ClearsAFaultOfItsBoostConverterOnceItAnswersAgain) {
+  constexpr u32 kBoostFailed = 1 << 21;
+  for (u32 step = 0; step < 12; ++step) {
+    SCOPED_TRACE(step);
+    chip.refuse_accesses(step, 10);
+    chip.raise(kBoostFailed);
+    run(soc::kSecond);
+    chip.refuse_accesses(0, 0);
+    EXPECT_TRUE(can_tap());
+  }
+}
+
 // If a second event follows before the first is handled, the interrupt line changes only once for both.
 TEST_F(Amplifier, HandlesTwoEventsInQuickSuccession) {
   constexpr u32 kOvervoltage = 1 << 16, kUndervoltage = 1 << 18;
