@@ -30,7 +30,7 @@ _ksq_semaphore to_send;
 std::atomic<u32> host_wakes;
 bool notifies_always;
 
-// Records each time that a ring was emptied, for debugging.
+// Records the end of each transfer from a ring, for debugging.
 [[gnu::used]] struct {
   struct {
     HostRingIndices host_ring;
@@ -110,12 +110,14 @@ bool wait_for_space_in_host_ring(u64 pause) {
   return tl_scm_select_packet_destination();
 }
 
-// Sends the packets that the ring contains now. A packet stays in the ring until the host's ring contains all of it, since
-// it must be repeated if the destination changes.
-void send_present_packets(PacketRing& ring) {
+// Sends the packets that the ring contains now, and returns whether there were any. Later packets wait for the next
+// call. Otherwise, replies would have to wait as long as reports arrive faster than the host reads them. A packet stays
+// in the ring until the host's ring contains all of it, since it must be repeated if the destination changes.
+bool send_packets(PacketRing& ring) {
+  const u32 present = ring.used();
   u32 begun = 0;  // number of bytes of the ring's first packet that the host's ring already contains
   u64 pause = kMinHostRingCheckPause;
-  for (u32 left = ring.used(); left;) {
+  for (u32 left = present; left;) {
     auto part = ring.next(begun);
     part = part.first(std::min<std::size_t>(part.size(), left - begun));
     if (tl_scm_host_ring_is_used() && tl_scm_host_ring_is_replaced()) {
@@ -143,18 +145,8 @@ void send_present_packets(PacketRing& ring) {
       left -= static_cast<u32>(part.size());
     }
   }
-}
-
-// Sends packets until the ring is empty. Returns whether there were any. If reports arrive faster than the host reads them,
-// the bulk ring never becomes empty, so replies go first. They have signalled `to_send`, so the rest follows soon.
-bool send_packets(PacketRing& ring) {
-  bool had_data = false;
-  for (; ring.used(); had_data = true) {
-    if (had_data && &ring == &bulk && urgent_packets.used()) break;
-    send_present_packets(ring);
-  }
   log_transfer();
-  return had_data;
+  return present;
 }
 
 void tl_scm_tx_main(void*) {
