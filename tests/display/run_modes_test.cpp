@@ -242,35 +242,30 @@ TEST_F(RunModesWithPanel, HostCanStopTheLinkWhileTheControllerUsesIt) {
   EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
-// In normal mode, packets for the panel pass through a queue, which the reset switches off.
-TEST_F(RunModesWithPanel, PipeCanBeResetWhileTheHostStopsTheLink) {
-  constexpr u32 kPipe = 20, kNeedsReset = 16;
+// In normal mode, packets for the panel pass through a queue. While the link's stop waits for this queue, the
+// controller requests a reset of the pipe, or another thread of the host switches off the panel's power.
+TEST_F(RunModesWithPanel, HostCanStopTheLinkDuringAResetOrPowerOff) {
+  constexpr u32 kPipe = 20, kNeedsReset = 16, kPowerEndpoint = 37, kSetPower = 0;
   ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   EXPECT_EQ(set_normal(true), CallStatus());
   finish_startup();
   host::PanelDriver panel(machine);
-  EXPECT_EQ(panel.start(), IoStatus::ok);
-  machine.chip.schedule_after(soc::kMillisecond, [&] { controller.send_event(kPipe, kNeedsReset); });
-  EXPECT_EQ(panel.stop(), IoStatus::ok);
-  EXPECT_EQ(panel.start(), IoStatus::ok);
-  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
-  EXPECT_TRUE(machine.panel.is_on());
-}
-
-// One thread of the host stops the link while another one switches off the panel's power.
-TEST_F(RunModesWithPanel, HostCanStopTheLinkOnTwoThreads) {
-  ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
-  EXPECT_EQ(set_normal(true), CallStatus());
-  finish_startup();
-  host::PanelDriver panel(machine);
-  EXPECT_EQ(panel.start(), IoStatus::ok);
-  host::AvSession power(machine.sessions(37), "pyxav-power-zorc");
-  machine.chip.schedule_after(soc::kMillisecond,
-                              [&] { EXPECT_EQ(power.command(0, 32).result(), IoStatus::ok); });
-  ignore(panel.stop());  // the panel's services can end before the last step
-  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
-  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
-  EXPECT_TRUE(machine.panel.is_on());
+  host::AvSession power(machine.sessions(kPowerEndpoint), "pyxav-power-zorc");
+  for (const bool switches_off : {false, true}) {
+    EXPECT_EQ(panel.start(), IoStatus::ok);
+    machine.chip.schedule_after(soc::kMillisecond, [&] {
+      if (switches_off)
+        EXPECT_EQ(power.command(kSetPower, 32).result(), IoStatus::ok);
+      else
+        controller.send_event(kPipe, kNeedsReset);
+    });
+    // Without power, the panel's services can end before the last step.
+    EXPECT_TRUE(panel.stop() == IoStatus::ok || switches_off);
+    EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+    EXPECT_EQ(panel.start(), IoStatus::ok);
+    EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+    EXPECT_TRUE(machine.panel.is_on());
+  }
 }
 
 TEST_F(RunModeManager, PipeIsResetWhenTheControllerRequestsIt) {
