@@ -66,8 +66,8 @@ void VelkoPYXMIPIPanel::stop(ZLKService* provider) {
 
 // --- The panel's link ------------------------------------------------------------------------------------------------
 
-// The gate is open while the link waits for the panel. A change that another thread requests meanwhile waits until the
-// first one is complete.
+// Runs a change of the link in the gate. In normal mode, the gate is open while a packet for the panel waits in the
+// link's queue. A change that another thread requests meanwhile waits until the first one is complete.
 template <typename Action>
 IoStatus VelkoPYXMIPIPanel::change_link(Action action) {
   const auto workloop = getWorkloop();

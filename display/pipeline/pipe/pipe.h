@@ -142,7 +142,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
  private:
   static constexpr u32 kPlaneCount = LayerCrossbar::kPlaneCount;
 
-  // Asks the host again for the panel's colour space if it has not known it until now.
+  // Asks the host for the panel's colour space again if its last answer was "unknown".
   void update_unknown_screen_space();
   void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
   bool measures_wear_in_always_on_mode(const SwapRequest& request);
