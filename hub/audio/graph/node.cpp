@@ -155,6 +155,7 @@ IoStatus AudioNode::change_override(u32 overrider, AudioState state, const char*
     HMX_log(kLogAudioError, "%s", text_if_busy);
     return IoStatus::busy;
   }
+  handleIOCompletion(IoStatus::aborted);
   const AudioState before = std::exchange(override_, state);
   const IoStatus status = update_state();
   if (status != IoStatus::ok) {
@@ -186,6 +187,7 @@ IoStatus AudioNode::forceReset() {
             FourCharacterText(record->identifier).text, FourCharacterText(state_code(state_)).text);
     return IoStatus::not_permitted;
   }
+  handleIOCompletion(IoStatus::aborted);
   override_ = AudioState::error;
   for (AudioState& requested : requested_states_) requested = std::min(requested, AudioState::idle);
   return update_state();

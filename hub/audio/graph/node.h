@@ -131,8 +131,8 @@ class AudioNode : public AudioNodeBase {
   // Changes bits in a copy of the registers.
   static void modify_register_copy(std::span<std::byte> image, u64 offset, u32 mask, u32 value);
 
-  // Called when the node has played all samples, or has failed. Notifies the chains (chain.h) that have requested the
-  // state `running`.
+  // Ends playbacks: notifies the chains (chain.h) that have requested the state `running`. Called when the node has
+  // played all samples or has failed, and before the host resets the node or overrides its state.
   void handleIOCompletion(IoStatus status) const;
 
   template <typename Action>

@@ -42,7 +42,7 @@ class AudioNodeBase {
   virtual IoStatus readRegister(Bytes /*address*/, std::span<std::byte>) { return IoStatus::unsupported; }
   virtual IoStatus writeRegister(Bytes /*address*/, Bytes) { return IoStatus::unsupported; }
 
-  // Only for chains (chain.h): called when a node of the chain has played all samples, or has failed.
+  // Only for chains (chain.h): called when a node of the chain has played all samples, or cannot continue.
   virtual void handleEvent(IoStatus) {}
 
   // Gives one of the host's clients the exclusive right to override the node's state.

@@ -1,7 +1,6 @@
 // Chain 'aohp': plays haptic waveforms. Clients can request power separately for each amplifier, and the chain is
 // powered while at least one request is active. It runs while a waveform is played. When playback ends, for whatever
 // reason, the client that has started it is notified.
-#include "common/durations.h"
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/chain.h"
 #include "hub/audio/playback/mixer.h"
@@ -18,11 +17,6 @@ class DetentChain final : public AudioChain {
                     .down = {am12, dtdt, hpct, krov, grdy, bhap, shim},
                     .listed = {am12, krov, hpct, dtdt, shim, grdy, bhap}}) {}
 
-  IoStatus init(RunLoop& run_loop) override {
-    overdue_.init<&DetentChain::abort_playback>(this);
-    run_loop.addEventSource(overdue_);
-    return AudioChain::init(run_loop);
-  }
   void ready() override {
     HMX_service_broadcast_notification({.kind = Notification::audio_haptics, .code = 1});
   }
@@ -74,6 +68,7 @@ class DetentChain final : public AudioChain {
     return chain.play(request);
   }
 
+  // Also ends the playback, and drops the requests of all clients.
   IoStatus forceResetNodes() override {
     requested_states_.fill(AudioState::idle);
     handleEvent(IoStatus::aborted);
@@ -115,21 +110,15 @@ class DetentChain final : public AudioChain {
     if (status != IoStatus::ok) return status;
     request_ = request;
     is_playing_ = true;
-    bool has_ended = false;
-    const u64 frames = audio_node(bhap)->inputFramesAvailable(has_ended);
-    overdue_.signal_after(frames * kSecond / kFrameRate + kMaxDelay);
     return log_node_failure(FailureKind::call, "ioNode->processData()", audio_node(grdy)->processData());
   }
 
   // Ends the playback. The client may send its next request from within the callback.
   void finish(IoStatus status) {
     is_playing_ = false;
-    overdue_.stop();
     ignore(request_state(std::min(std::ranges::max(requested_states_), AudioState::powered)));
     complete_request(request_, status);
   }
-  // If the host switches a node off by hand during playback, the node cannot report the end.
-  void abort_playback() { handleEvent(IoStatus::timed_out); }
   static void complete_request(const ClientPlayHapticRequest& request, IoStatus status) {
     trace(AudioEvent::play_request_answered, request.chain, request.request, 0, static_cast<u32>(status));
     if (request.completion) request.completion(static_cast<u32>(status), request);
@@ -138,9 +127,7 @@ class DetentChain final : public AudioChain {
   static constexpr u32 kUnknownAmplifierIndex = ClientPlayHapticRequest::kMaxEntries;
   std::array<AudioState, kUnknownAmplifierIndex + 1> requested_states_{AudioState::idle, AudioState::idle,
                                                                        AudioState::idle};
-  static constexpr u64 kFrameRate = 48'000, kMaxDelay = kSecond / 2;
   bool is_playing_ = false;
-  TimerRunLoopEventSource overdue_{};  // signals that the playback should have ended
   ClientPlayHapticRequest request_{};
 };
 

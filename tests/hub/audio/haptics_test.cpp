@@ -169,20 +169,29 @@ TEST_F(Haptics, AmplifierPowersOffShortlyAfterTheLastTap) {
   EXPECT_EQ(taps.size(), 3u);
 }
 
-// The host can switch nodes by hand for diagnosis. If it does so during a tap, the output cannot report the tap's end.
-TEST_F(Haptics, ContinueAfterTheHostHasResetTheOutput) {
+// The host can reset nodes, or hold them in a state, for diagnosis. Taps that this interrupts must end, too.
+TEST_F(Haptics, ContinueAfterTheHostHasStoppedTheirOutput) {
+  constexpr u32 kNodeState = 100, kHeld = 116, kDeveloper = 7;
   host::HubService& manager = machine.driver.service("bev-haptics-manager");
   const PlayAssetRequest request{.client = kHapticsHost, .gains = {1 << 16, 0}, .assets = {1, kNoAsset}};
-  for (const auto& [node, property] : {std::pair{'aohp', u32{kChainState}}, {'shim', 100}, {'grdy', 100}}) {
+  ASSERT_EQ(audio.command(NodeCommand::attach, std::array<u32, 2>{'shim', kDeveloper}).status, IoStatus::ok);
+  for (const auto& [node, property] :
+       {std::pair{'aohp', u32{kChainState}}, {'shim', kNodeState}, {'grdy', kNodeState}, {'shim', kHeld}}) {
+    SCOPED_TRACE(testing::Message() << FourCharacterText(node).text << " " << property);
     ASSERT_EQ(manager.command(kPlayAsset, bytes_of(request)).status, IoStatus::ok);
     machine.session.run_for(20 * soc::kMillisecond);
     ASSERT_EQ(audio.set(node, property, u32{'idle'}), IoStatus::ok);
-    machine.session.run_for(soc::kSecond);
+    machine.session.run_for(100 * soc::kMillisecond);
     EXPECT_EQ(state(), 'idle');
+    if (property == kHeld) {
+      ASSERT_EQ(manager.command(kPlayAsset, bytes_of(request)).status, IoStatus::ok) << "which cannot end";
+      machine.session.run_for(200 * soc::kMillisecond);
+      ASSERT_EQ(audio.set(node, property, u32{0}), IoStatus::ok);
+    }
     taps.clear();
     EXPECT_EQ(manager.command(kPlayAsset, bytes_of(request)).status, IoStatus::ok);
-    machine.session.run_for(soc::kSecond);
-    EXPECT_EQ(taps.size(), 1u) << FourCharacterText(node).text;
+    machine.session.run_for(200 * soc::kMillisecond);
+    EXPECT_EQ(taps.size(), 1u);
   }
 }
 
