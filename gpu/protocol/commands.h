@@ -201,6 +201,9 @@ struct [[gnu::packed]] GpuGrowParameterBufferCommand {
 static_assert(sizeof(GpuGrowParameterBufferCommand) == 0x18);
 
 // Rebuilds the page list of the next work's parameter buffer. If `grow_only` is set, only adds memory.
+//
+// Before a rebuild, the host must wait until all earlier vertex work in this buffer and its pixel work have ended.
+// Otherwise, the GPU uses pages twice. If the host sets GpuParameterBuffer::needs_rebuild instead, the firmware waits.
 struct [[gnu::packed]] GpuRebuildParameterBufferCommand {
   u32 kind, translation_context;
   s32 buffer_id;
