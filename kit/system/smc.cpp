@@ -19,6 +19,7 @@ bool VelkoSMC::start(ZLKService* provider) {
     endpoint_->close(*this);
     return false;
   }
+  shared_memory_reply_ = reply.word;
   ZLK_ASSERT(map_shared_memory(reply.word), "_shmem");
   registerService();
   return true;
@@ -40,11 +41,12 @@ void VelkoSMC::stop(ZLKService* provider) {
   endpoint_->close(*this);
 }
 
-// After a restart of this image, the first reply may belong to a write of the previous run. Such a reply contains only a
-// result, which is too small for an address.
+// After a restart of this image, the first replies may belong to the previous run. The reply to a write contains only a
+// result, which is too small for an address. If the previous run had also asked for the address, it arrives twice.
 bool VelkoSMC::has_reply_to(SmcWord command) const {
   constexpr u64 kLowestAddress = 0x1'0000;
-  return has_reply_ && (command.command != kSmcSharedMemory || reply_.word >= kLowestAddress);
+  if (command.command == kSmcSharedMemory) return has_reply_ && reply_.word >= kLowestAddress;
+  return has_reply_ && reply_.word != shared_memory_reply_;
 }
 
 // Runs in the gate. Only one exchange can be active.

@@ -51,7 +51,8 @@ class VelkoSMC : public ZLKSMCService {
   void read_shared_memory(SmcWord reply, std::span<std::byte> data);
 
   _ZLKEndpoint* endpoint_ = nullptr;
-  u64 shared_ = 0;  // address at which the shared memory is mapped
+  u64 shared_memory_reply_ = 0;  // the controller's reply with the address of the shared memory
+  u64 shared_ = 0;               // address at which this memory is mapped
 
   // These members are protected by the workloop.
   SmcWord reply_;

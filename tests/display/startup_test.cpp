@@ -79,6 +79,19 @@ TEST(DisplayStart, SucceedsWhileTheManagementControllerAnswersThePreviousRun) {
   }
 }
 
+// Both runs have asked the controller for the address of its memory, so the address arrives twice.
+TEST(DisplayStart, SwitchesThePanelOnAfterARestartBeforeTheManagementControllersFirstAnswer) {
+  host::DisplayMachine machine;
+  machine.controller.delay = 3 * soc::kMillisecond;
+  machine.session.start();
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.controller.commands.size() == 1; }));
+  machine.session.boot();
+  machine.sessions(35).connect();
+  EXPECT_EQ(machine.boot_loader.start_display(), IoStatus::ok);
+  EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
+}
+
 // In normal mode, the display's own controller shows the frames. It keeps running if only the image restarts.
 TEST(DisplayStart, EntersNormalModeAgainAfterTheImageRestartsInIt) {
   constexpr u32 kNormalMode = static_cast<u32>(GXV::RuntimeProperty::enableNormalMode);
