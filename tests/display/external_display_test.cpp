@@ -98,6 +98,22 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheSelectedMode) {
   }
 }
 
+TEST_F(ExternalDisplay, KeepsItsPowerUntilTheLastFrameOfThePreviousRunEnds) {
+  constexpr u64 kPipeStatusRegister = 0x45004;
+  plug(true);
+  driver.connect();
+  EXPECT_EQ(set_mode(kTiming), CallStatus());
+  driver.show({}, 1);
+  ASSERT_TRUE(session.run_until([&] { return pipe.get(kPipeStatusRegister) != 0; }));
+  driver.reset_connection();
+  session.boot();
+  for (const u32 endpoint : {35, 36, 39}) sessions(endpoint).connect();
+  driver.connect();
+  plug(true);
+  EXPECT_EQ(set_mode(kTiming), CallStatus());
+  EXPECT_TRUE(shows_pictures());
+}
+
 TEST_F(ExternalDisplay, HasNoPowerInDebugInformationUntilItHasAMode) {
   driver.connect();
   bool has_power = false;

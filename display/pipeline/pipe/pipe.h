@@ -66,6 +66,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void mark_all_registers_dirty();                     // the next frame must write all registers again
   bool accepts_frames() const { return creates_frames(run_modes_.current()) && !is_stopped_; }
   bool is_idle() const;
+  void wait_until_idle() const;  // returns after 100 ms at the latest
   void on_swap_shown(u32 swap_id) { burn_in_.release_retired_tables(swap_id); }
   // Continues with the index of the frame that the hardware is showing or has shown last. Returns this index.
   u32 restart_frame_index();

@@ -82,7 +82,7 @@ void UPPipe::stop_frame_output() {
   stream.writeDirect(FrameOutput{0});
   wait_for(25, 1000, [this] { return !stream.read<FrameOutputStatus>().runs; });
   if (!framebuffer_.is_swap_pending()) run_modes_.prepare_to_stop_timing_generator();
-  wait_for(10, 10'000, [this] { return is_idle(); });
+  wait_until_idle();
   timing_.wait_until_stopped();
   timing_.set_te(false);
   stream.writes_at_once = true;
@@ -91,6 +91,10 @@ void UPPipe::stop_frame_output() {
   faults_.check_gp_decompression();
   timing_.set_te(true);
   stream.writes_at_once = false;
+}
+
+void UPPipe::wait_until_idle() const {
+  wait_for(10, 10'000, [this] { return is_idle(); });
 }
 
 void UPPipe::reset_hardware() {
