@@ -48,8 +48,18 @@ u32 current_power_level(const PowerNode& domain) {
   return level;
 }
 
+// Reads the registers, because `users` does not count domains that are still on from the image's previous run. The
+// hardware may still use them.
+bool has_child_that_is_on(const PowerNode& domain) {
+  return std::ranges::any_of(domains, [&](const PowerNode& child) {
+    return child.parent == domain.id && !(child.flags & kVirtualDomain) &&
+           current_power_level(child) != KSQ_DEVICE_OFF;
+  });
+}
+
 void release_domain(PowerNode& domain) {
-  if (domain.users && --domain.users == 0) ksqpmgr_set_ps_reg(domain.id, KSQ_DEVICE_OFF, domain.flags);
+  if (domain.users && --domain.users == 0 && !has_child_that_is_on(domain))
+    ksqpmgr_set_ps_reg(domain.id, KSQ_DEVICE_OFF, domain.flags);
 }
 }  // namespace
 

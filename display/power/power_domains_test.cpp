@@ -66,6 +66,22 @@ TEST_F(PowerDomains, StayOnUntilTheLastUserSwitchesThemOff) {
   }
 }
 
+// If only the image restarts, the hardware may still use domains that the new run has not switched on yet.
+TEST_F(PowerDomains, StayOnAboveADomainOfTheImagesPreviousRun) {
+  constexpr struct { u32 left_on, user, other_user; } kCases[] = {{78, 124, 123}, {79, 123, 124}};
+  for (const auto& [left_on, user, other_user] : kCases) {
+    SCOPED_TRACE(left_on);
+    for (const u32 id : {77u, left_on}) ksqpmgr_set_ps_reg(id, KSQ_DEVICE_ON, _ksq_pmgr_find_node(id)->flags);
+    KSQPMGR_enable_device(other_user);
+    KSQPMGR_disable_device(other_user);
+    EXPECT_TRUE(model.is_on(device(77).power_state));
+    EXPECT_TRUE(model.is_on(device(left_on).power_state));
+    KSQPMGR_enable_device(user);
+    KSQPMGR_disable_device(user);
+    for (const u32 id : {77u, left_on}) EXPECT_FALSE(model.is_on(device(id).power_state));
+  }
+}
+
 TEST_F(PowerDomains, PoweringOffADomainSetsBitsInItsAuxiliaryRegister) {
   const PowerDevice panel = device(79);
   KSQPMGR_enable_device(79);
