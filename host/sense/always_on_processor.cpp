@@ -96,7 +96,7 @@ void AlwaysOnProcessor::handle_motion_command(const RingRecord& record) {
     throw std::runtime_error("a motion command has " + std::to_string(command->payload.size()) +
                              " bytes instead of " + std::to_string(sizeof words));
   std::memcpy(words, command->payload.data(), sizeof words);
-  answer(kMotionLinkIndex, kAcknowledgement);
+  answer(kMotionLinkIndex, kAcknowledgement, *command);
   if (refusal) return;
   if (words[1] == kSampleInterval) set_sample_period(words[2]);
   if (words[1] == kSampleLatency) latency_ = words[2];
@@ -131,7 +131,7 @@ void AlwaysOnProcessor::handle_power_request(const RingRecord& record) {
                                           : "the image releases power for DMA twice");
     set_dma_power(request.on);
   }
-  answer(kPowerLinkIndex, kDmaPowerAnswerType);
+  answer(kPowerLinkIndex, kDmaPowerAnswerType, *command);
 }
 
 u64 AlwaysOnProcessor::now_in_microseconds() const {
@@ -139,18 +139,26 @@ u64 AlwaysOnProcessor::now_in_microseconds() const {
   return session_.chip.ticks() / kTicks;
 }
 
-void AlwaysOnProcessor::answer(u32 link, u16 type) {
+void AlwaysOnProcessor::answer(u32 link, u16 type, const Packet& command) {
   if (lost_answers && lost_answers--) return;
-  send(link, PacketCategory::response, type, now_in_microseconds(), std::as_bytes(std::span(&refusal, 1)));
+  send(link, {.category = PacketCategory::response,
+              .type = type,
+              .sequence = command.sequence,
+              .time = now_in_microseconds(),
+              .payload = std::as_bytes(std::span(&refusal, 1))});
 }
 
-void AlwaysOnProcessor::send(u32 link, PacketCategory category, u16 type, u64 time,
-                             std::span<const std::byte> payload) {
-  SequenceNumbers& sequences = sequences_[link];
-  u16& sequence = category == PacketCategory::report ? sequences.reports : sequences.answers;
-  const PacketHeaders headers({.category = category, .type = type, .sequence = sequence++, .time = time},
-                              payload.size(), sequences.messages++, 0, PacketVersion::hub);
-  links[link].send(std::array{headers.bytes(), payload}, kLinks[link].interface);
+void AlwaysOnProcessor::report_motion(u16 type, u64 time, std::span<const std::byte> payload) {
+  send(kMotionLinkIndex, {.category = PacketCategory::report,
+                          .type = type,
+                          .sequence = report_count_++,
+                          .time = time,
+                          .payload = payload});
+}
+
+void AlwaysOnProcessor::send(u32 link, const Packet& packet) {
+  const PacketHeaders headers(packet, packet.payload.size(), message_counts_[link]++, 0, PacketVersion::hub);
+  links[link].send(std::array{headers.bytes(), packet.payload}, kLinks[link].interface);
 }
 
 // Sends samples together when they cover the latency that the coprocessor accepts, as the always-on image does.
@@ -170,7 +178,7 @@ void AlwaysOnProcessor::measure_motion_sample() {
                               .temperature = to_fixed(25)}});
   if (unsent_samples_.size() * period_ < latency_) return;
   for (const auto& [time, sample] : std::exchange(unsent_samples_, {}))
-    send(kMotionLinkIndex, PacketCategory::report, kSampleReport, time, bytes_of(sample));
+    report_motion(kSampleReport, time, bytes_of(sample));
 }
 
 void AlwaysOnProcessor::send_wearer_activity() {
@@ -187,9 +195,8 @@ void AlwaysOnProcessor::send_wearer_activity() {
     u64 time;
     u32 steps;
   } counter{.time = time, .steps = now.steps};
-  send(kMotionLinkIndex, PacketCategory::report, kActivityReport, time, std::as_bytes(std::span(&state, 1)));
-  send(kMotionLinkIndex, PacketCategory::report, kActivityReport, time,
-       std::as_bytes(std::span(&counter, 1)));
+  report_motion(kActivityReport, time, std::as_bytes(std::span(&state, 1)));
+  report_motion(kActivityReport, time, std::as_bytes(std::span(&counter, 1)));
 }
 
 }  // namespace host

@@ -52,12 +52,10 @@ class AlwaysOnProcessor {
   void handle_motion_command(const RingRecord& record);
   void handle_power_request(const RingRecord& record);
   void handle_detent_message(const RingRecord& record);
-  struct SequenceNumbers {
-    u16 messages = 0, answers = 0, reports = 0;
-  };
   u64 now_in_microseconds() const;  // the shared counter's time
-  void answer(u32 link, u16 type);
-  void send(u32 link, PacketCategory category, u16 type, u64 time, std::span<const std::byte> payload);
+  void answer(u32 link, u16 type, const Packet& command);
+  void report_motion(u16 type, u64 time, std::span<const std::byte> payload);
+  void send(u32 link, const Packet& packet);
   void measure_motion_sample();
   void send_wearer_activity();
   void set_sample_period(u32 period);
@@ -74,7 +72,7 @@ class AlwaysOnProcessor {
   };
   std::vector<TimedSample> unsent_samples_;
   u16 sample_count_ = 0;  // also counts lost samples
-  SequenceNumbers sequences_[3];
+  u16 message_counts_[3] = {}, report_count_ = 0;
 };
 
 }  // namespace host

@@ -125,7 +125,7 @@ TEST_F(HostControlTest, CopiesNothingBeforeALateAnswerGrantsPower) {
   host.receive_through_ring(4096);
   host::LinkEndpoint& power_requests = always_on.links[1];
   power_requests.enable_reading(false);
-  machine.chip.schedule_after(300 * soc::kMillisecond, [&] { power_requests.enable_reading(true); });
+  machine.chip.schedule_after(900 * soc::kMillisecond, [&] { power_requests.enable_reading(true); });
   talk();
 }
 

@@ -26,6 +26,7 @@ bool is_linked;  // the link has been open at least once
 
 _ksq_lock request_lock;  // guards the flags below
 bool is_requested, last_sent, awaits_answer;
+u16 request_count;    // number of requests sent; an answer has the number of its request, counted from 0
 bool has_lost_power;  // the always-on processor has restarted, and has not answered the repeated request yet
 
 union HostMemoryAccess {  // shows whether copies to the host's memory are under way
@@ -39,21 +40,22 @@ void finish() {
   if (std::exchange(awaits_answer, false)) ignore(KSQ_semaphore_signal(&answered));
 }
 
-// Sends a changed request. The always-on processor counts requests, so each change is sent exactly once.
-void send_request() {
-  if (last_sent == is_requested) {
-    has_lost_power = false;
-    finish();
-    return;
-  }
-  const DmaPowerRequest request{.time = microseconds_now(), .on = is_requested};
+void send(bool on) {
+  const DmaPowerRequest request{.time = microseconds_now(), .on = on};
   const auto message = std::as_bytes(std::span(&request, 1));
   const u32 failure = mbox_tl_send_hst_cmd(kCommInterface, kDmaPowerCommandType, message);
-  if (failure == kMboxNotRunning) return;  // the request is sent when the link is open again
-  last_sent = is_requested;
-  if (!failure) return;
+  last_sent = on && !failure;
+  if (!failure) ++request_count;
+  if (!failure || failure == kMboxNotRunning) return;  // on_link_opened() sends it instead
   ++dma_power_statistics.failed_requests;
   KSQ_abort("request failed");
+}
+
+// Sends a changed request. The always-on processor counts requests, so each change is sent exactly once.
+void send_request() {
+  if (last_sent != is_requested) return send(is_requested);
+  has_lost_power = false;
+  finish();
 }
 
 void gp_dma_power_answer(const Packet& answer) {
@@ -64,6 +66,8 @@ void gp_dma_power_answer(const Packet& answer) {
   }
   std::memcpy(&status, answer.payload.data(), sizeof status);
   const LockGuard guard(request_lock);
+  const bool is_late = answer.sequence != static_cast<u16>(request_count - 1);
+  if (is_late) return;  // a later request may have changed the power since then
   if (status)
     last_sent = !last_sent;  // the request was refused, so the power is still in its previous state
   else
@@ -86,16 +90,21 @@ void on_link_opened() {
   send_request();
 }
 
-// Waits for the answer to a request. After each `kTimeout`, send_request() handles two cases:
-// - There was no answer: send_request() ends the wait, and the power is assumed to be as requested. The request is not
-//   repeated, because the always-on processor counts requests.
+// Waits for the answer to a request. After each timeout, there are three cases:
+// - A request for power was not answered. The answer may be lost or late, and this processor would hang if it accessed
+//   the DMA controller without power. So the power is released and requested again, which leaves the number of requests
+//   that the always-on processor counts unchanged. The timeout doubles, so that a slow answer arrives in time.
+// - The release of the power was not answered: send_request() ends the wait, since nothing depends on the answer.
 // - The request was refused: send_request() repeats it, since nothing can be copied without power.
-// The timeout must be long enough for a busy always-on processor: this processor would hang if it accessed the DMA
-// controller before it has power.
 void await_answer() {
-  constexpr s64 kTimeout = 400'000;  // in microseconds
-  while (KSQ_semaphore_wait_timeout(&answered, kTimeout) != KSQ_ST_OK) {
+  s64 timeout = 400'000;  // in microseconds
+  while (KSQ_semaphore_wait_timeout(&answered, timeout) != KSQ_ST_OK) {
     const LockGuard guard(request_lock);
+    if (!awaits_answer) continue;  // the answer has arrived after the timeout
+    if (is_requested && last_sent) {
+      send(false);
+      timeout *= 2;
+    }
     send_request();
   }
 }
