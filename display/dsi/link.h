@@ -51,6 +51,20 @@ class PanelLink {
   // Before the call, `*length` is the size of the buffer; afterwards, it is the number of bytes received.
   IoStatus receiveLongCommand(u8 type, u8* buffer, std::size_t* length);
 
+  // Runs a function that starts or stops the link and the panel in several steps. First waits until no other thread is
+  // running such a function, because the gate is open while a packet waits in the link's queue.
+  template <typename Action>
+  IoStatus run_change(Action action) {
+    return workloop_->runAction([&] {
+      while (is_changing_) ignore(workloop_->sleep(&is_changing_));
+      is_changing_ = true;
+      const IoStatus status = action();
+      is_changing_ = false;
+      ZLKWorkloop::wakeup(&is_changing_);
+      return status;
+    });
+  }
+
   // The steps of starting and stopping the link. After `enableInterface`, the clock can be switched to high speed,
   // which is necessary for video.
   IoStatus enableInterface(bool enable);
@@ -126,8 +140,9 @@ class PanelLink {
   bool has_images_ = false;
   bool is_up_ = false, is_fast_ = false, is_agile_ = false;
   bool uses_queue_ = false, has_committed_ = false, has_exited_ = false;
-  bool is_busy_ = false;  // whether a transaction is active
-  u32 users_ = 0;         // number of functions that are using the controller
+  bool is_changing_ = false;  // whether run_change() is active
+  bool is_busy_ = false;      // whether a transaction is active
+  u32 users_ = 0;             // number of functions that are using the controller
   bool is_frame_idle_ = true, is_command_done_ = false;
   u32 errors_ = 0;  // errors of the current answer
 };

@@ -66,21 +66,6 @@ void VelkoPYXMIPIPanel::stop(ZLKService* provider) {
 
 // --- The panel's link ------------------------------------------------------------------------------------------------
 
-// Runs a change of the link in the gate. In normal mode, the gate is open while a packet for the panel waits in the
-// link's queue. A change that another thread requests meanwhile waits until the first one is complete.
-template <typename Action>
-IoStatus VelkoPYXMIPIPanel::change_link(Action action) {
-  const auto workloop = getWorkloop();
-  return workloop->runAction([&] {
-    while (is_changing_link_) ignore(workloop->sleep(&is_changing_link_));
-    is_changing_link_ = true;
-    const IoStatus status = action();
-    is_changing_link_ = false;
-    ZLKWorkloop::wakeup(&is_changing_link_);
-    return status;
-  });
-}
-
 bool VelkoPYXMIPIPanel::requests_low_power(const LinkRecord* link) const {
   if (!link || !mipi_device().supportsLPM()) return false;
   return link->video.timing.axes[1].rate == mipi_device().getDisplayTiming(PanelLink::kLowPower).refresh_rate
@@ -88,7 +73,7 @@ bool VelkoPYXMIPIPanel::requests_low_power(const LinkRecord* link) const {
 }
 
 IoStatus VelkoPYXMIPIPanel::prepareLink(LinkRecord* link, u32, u32 options) {
-  return change_link([&] {
+  return mipi_device().link().run_change([&] {
     constexpr u32 kKeepsMode = 1;
     if (options & kKeepsMode || !mipi_device().supportsLPM()) return IoStatus::ok;
     const PanelLink::Mode wanted = requests_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
@@ -102,7 +87,7 @@ IoStatus VelkoPYXMIPIPanel::prepareLink(LinkRecord* link, u32, u32 options) {
 }
 
 IoStatus VelkoPYXMIPIPanel::startLink(LinkRecord* link, u32, u32) {
-  const IoStatus status = change_link([&] { return start_link_gated(link); });
+  const IoStatus status = mipi_device().link().run_change([&] { return start_link_gated(link); });
   if (status == IoStatus::ok) PYXExpert::instance()->send_to_all(kChildren, kPYXMessageTypePanel, 0);
   return status;
 }
@@ -135,7 +120,7 @@ IoStatus VelkoPYXMIPIPanel::start_link_gated(const LinkRecord* link) {
 }
 
 IoStatus VelkoPYXMIPIPanel::stopLink(LinkRecord*, u32, u32) {
-  return change_link([this] { return stop_link_gated(); });
+  return mipi_device().link().run_change([this] { return stop_link_gated(); });
 }
 
 IoStatus VelkoPYXMIPIPanel::stop_link_gated() {
@@ -173,13 +158,13 @@ IoStatus VelkoPYXMIPIPanel::run_if_link_enabled(Action action) {
 }
 
 IoStatus VelkoPYXMIPIPanel::enterPSR() {
-  return change_link([this] {
+  return mipi_device().link().run_change([this] {
     const bool needs_link = supportsPSR() && !panel_->is_self_refreshing();
     return needs_link && !panel_->is_enabled() ? IoStatus::offline : panel_->enterPSR();
   });
 }
 IoStatus VelkoPYXMIPIPanel::exitPSR() {
-  return change_link([this] { return exit_self_refresh_gated(); });
+  return mipi_device().link().run_change([this] { return exit_self_refresh_gated(); });
 }
 IoStatus VelkoPYXMIPIPanel::exit_self_refresh_gated() {
   const bool was_refreshing = panel_->is_self_refreshing();

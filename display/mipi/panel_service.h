@@ -52,8 +52,6 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   void publish_panel_delays();
   bool wake_panel_early();
   bool requests_low_power(const LinkRecord* link) const;
-  template <typename Action>
-  IoStatus change_link(Action action);
   IoStatus start_link_gated(const LinkRecord* link);
   IoStatus stop_link_gated();
   IoStatus exit_self_refresh_gated();
@@ -69,7 +67,6 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   void applyAggressorRow();
 
   std::optional<Panel> panel_;
-  bool is_changing_link_ = false;  // whether a thread is starting or stopping the link; protected by the gate
   Ref<ZLKWorkloop> command_thread_;
   Ref<ZLKAsyncEventSource> commands_;
   PanelLink::Mode mode_ = PanelLink::kNormal;

@@ -268,6 +268,26 @@ TEST_F(RunModesWithPanel, HostCanStopTheLinkDuringAResetOrPowerOff) {
   }
 }
 
+// The link's controller removes the panel's service and stops the link. Meanwhile, the host switches the panel on, which
+// creates a new service for the same link, and off again.
+TEST_F(RunModesWithPanel, PanelsOldAndNewServiceDoNotStopTheLinkTogether) {
+  constexpr u32 kControllerEndpoint = 36, kPowerEndpoint = 37, kSetLinkPower = 8, kSetPanelPower = 0;
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  EXPECT_EQ(set_normal(true), CallStatus());
+  finish_startup();
+  host::PanelDriver panel(machine);
+  host::AvSession power(machine.sessions(kPowerEndpoint), "pyxav-power-zorc");
+  machine.link.replay_delay = 2 * soc::kMillisecond;
+  for (const bool on : {true, false})
+    machine.chip.schedule_after((on ? 1 : 5) * soc::kMillisecond, [&power, on] {
+      const auto fill = [on](AVRecord& fields) { fields.set(1, u32{on}); };
+      EXPECT_EQ(power.command(kSetPanelPower, 32, fill).result(), IoStatus::ok);
+    });
+  host::AvSession(machine.sessions(kControllerEndpoint), "pyxav-controller-zorc").command(kSetLinkPower, 32);
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+}
+
 TEST_F(RunModeManager, PipeIsResetWhenTheControllerRequestsIt) {
   constexpr u32 kPipe = 20, kNeedsReset = 16;
   const host::Surface surface = driver.allocate(396, 484);
