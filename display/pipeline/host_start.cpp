@@ -22,10 +22,7 @@ bool UnifiedPipeline::start_tarmac_gated() {
   external_.on_host_started();
   static_cast<void>(reset_default_swaps());
   start_statistics_reports();
-  if (!has_timings()) {  // the display is off or not connected
-    pipe_.wait_until_idle();  // if only this image has restarted, the previous run's last frame may still be running
-    set_device_power(false);
-  }
+  if (!has_timings()) set_device_power(false);  // the display is off or not connected
   call_host(driver_calls::started);
   return true;
 }

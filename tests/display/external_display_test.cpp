@@ -100,18 +100,21 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheSelectedMode) {
 
 TEST_F(ExternalDisplay, KeepsItsPowerUntilTheLastFrameOfThePreviousRunEnds) {
   constexpr u64 kPipeStatusRegister = 0x45004;
-  plug(true);
   driver.connect();
-  EXPECT_EQ(set_mode(kTiming), CallStatus());
-  driver.show({}, 1);
-  ASSERT_TRUE(session.run_until([&] { return pipe.get(kPipeStatusRegister) != 0; }));
-  driver.reset_connection();
-  session.boot();
-  for (const u32 endpoint : {35, 36, 39}) sessions(endpoint).connect();
-  driver.connect();
-  plug(true);
-  EXPECT_EQ(set_mode(kTiming), CallStatus());
-  EXPECT_TRUE(shows_pictures());
+  for (const bool may_start : {true, false}) {
+    plug(true);
+    EXPECT_EQ(set_mode(kTiming), CallStatus());
+    EXPECT_TRUE(shows_pictures());
+    driver.show({}, 1);
+    ASSERT_TRUE(session.run_until([&] { return pipe.get(kPipeStatusRegister) != 0; }));
+    driver.reset_connection();
+    session.boot();
+    for (const u32 endpoint : {35, 36, 39}) sessions(endpoint).connect();
+    EXPECT_EQ(boot_loader.start_display(), IoStatus::ok);
+    driver.link.open();
+    driver.link.answer(driver_calls::may_start, [=] { return may_start; });
+    EXPECT_EQ(driver.link.call(host_calls::start_tarmac_gated), may_start);
+  }
 }
 
 TEST_F(ExternalDisplay, HasNoPowerInDebugInformationUntilItHasAMode) {
