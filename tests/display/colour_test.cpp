@@ -86,6 +86,25 @@ TEST_F(Colours, AreNoLongerConvertedWhenTheHostKnowsThePanelsColourSpace) {
   EXPECT_LT(difference(unchanged), 0.01);
 }
 
+// Switching the display off drops the frame before which the firmware asks.
+TEST_F(Colours, HostCanSwitchTheDisplayOffBeforeItReturnsTheColourSpace) {
+  const auto restart = [&] {
+    for (const bool on : {false, true}) driver.switch_power(on);
+  };
+  bool restarts = false;
+  driver.link.answer(driver_calls::screen_space, [&] {
+    if (std::exchange(restarts, false)) restart();
+    return u32{kUnknownSpace};
+  });
+  driver.restart_display();
+  for (u32 again = 0; again < 3; ++again) {
+    restarts = true;
+    EXPECT_FALSE(driver.wait(driver.show({}, 1)).is_shown);
+    EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
+    restart();
+  }
+}
+
 TEST_F(Colours, EachPixelUsesTheResponseCurveSelectedForIt) {
   const auto record = std::make_unique<PrcCurves>();
   constexpr u32 kCurves = 2, kSettings = 3;

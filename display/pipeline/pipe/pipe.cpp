@@ -233,7 +233,6 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
     return GXV_INVALID;
   }
   const u32 written_before = stream.written_registers;
-  update_unknown_screen_space();
   brightness_.program_frame();
   LayerCrossbar crossbar(request, framebuffer_.displayed_data());
   picture_curves_.program_swap(crossbar);
