@@ -151,8 +151,8 @@ bool check_host_barriers() {
 // Returns whether the firmware must check the words that barriers wait for even if no doorbell has arrived. Normally,
 // the host rings a doorbell after it has written such a word. If the host has set second_idle[0], it may omit the
 // doorbell as long as the work behind the barrier is not accepted. This thread then checks without a pause, except
-// during a recovery: the recovery waits for a less urgent thread, which could not run. When it ends, it wakes this
-// thread.
+// during a recovery, which waits for less urgent threads. The recovery wakes this thread at its end, and the checks
+// continue.
 bool must_check_host_barriers() {
   return !kpqChannelSets.to_accept.is_empty() && kpqStateArea->second_idle[0] && !are_doorbells_deferred();
 }
