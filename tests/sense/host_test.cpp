@@ -113,18 +113,32 @@ TEST_F(SensingHostTest, IsNotifiedOfPacketsInItsRingWhileTheFifoStillContainsOth
   EXPECT_NO_THROW(host.receive_through_ring(4096)) << "the answer to this request is in the ring";
 }
 
-// The host reads its small ring more slowly than the reports arrive.
-TEST_F(SensingHostTest, GetsAnswersWhileReportsFillTheRing) {
+// The host reads its small ring more slowly than the reports arrive. With 44 bytes, an answer would arrive after more
+// than a second if it waited for all reports that the firmware stores.
+TEST(SensingImages, AnswerWhileReportsFillTheRing) {
   constexpr u8 kMode = 0x00, kAllFrames = 0x05, kAlgorithmFrames = 0x06, kEnables = 0x21, kTimebase = 0xD6;
-  EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
-  machine.session.run_for(50 * soc::kMillisecond);
-  host.receive_through_ring(1240);
-  for (const u8 report : {kAllFrames, kAlgorithmFrames})
-    EXPECT_EQ(host.set(kOptical, report, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
-  EXPECT_EQ(host.set(kOptical, kEnables, {1, 1, 1, 1}).status, IoStatus::ok);
-  EXPECT_EQ(host.set(kVandrel, kMode, {1}).status, IoStatus::ok);
-  machine.session.run_for(1500 * soc::kMillisecond);
-  EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
+  struct Case {
+    const char* image;
+    CommInterface interface;
+    u8 mode;
+    u32 ring_size;
+  };
+  for (const Case& c : {Case{"sensefw_wx72", kVandrel, 1, 1240}, {"sensefw_wx74", kTelurix, 5, 44}}) {
+    SCOPED_TRACE(c.image);
+    host::SensingMachine machine(c.image);
+    host::SensingHost& host = machine.host;
+    machine.session.boot();
+    machine.session.run_until([&] { return host.devices.contains(kOptical); });
+    EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+    machine.session.run_for(50 * soc::kMillisecond);
+    host.receive_through_ring(c.ring_size);
+    for (const u8 report : {kAllFrames, kAlgorithmFrames})
+      EXPECT_EQ(host.set(kOptical, report, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
+    EXPECT_EQ(host.set(kOptical, kEnables, {1, 1, 1, 1}).status, IoStatus::ok);
+    EXPECT_EQ(host.set(c.interface, kMode, {c.mode}).status, IoStatus::ok);
+    machine.session.run_for(1500 * soc::kMillisecond);
+    EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
+  }
 }
 
 // Starts measurements on every device. Direct mode, in which the host controls a chip itself, has to end first.

@@ -9,7 +9,7 @@
 //
 // While the ring is full, the firmware checks after one millisecond whether the host has read it, and then more and
 // more rarely, at least every 32 milliseconds. So a ring for 100 bytes transports at most 100 kilobytes a second. If
-// the devices report more than that, some reports get lost, and replies arrive after the reports that already wait.
+// the devices report more than that, some reports get lost, and replies wait for up to 14 KB of urgent reports.
 //
 // The host may replace a full ring without reading it. But while more than 2 KB of replies wait for space in the ring,
 // the firmware may read no further requests, so the host has to read the ring first.

@@ -40,18 +40,22 @@ u32 PacketRing::checksum(u32 from, u32 to) const {
   return sum.value();
 }
 
-std::span<const u8> PacketRing::next(u32 skipped) const {
+std::span<const u8> PacketRing::next(u32 skipped, u32 length) const {
   const u32 from = advance(read_, skipped);
-  return space_.subspan(from, std::min(used() - skipped, size() - from));
+  return space_.subspan(from, std::min(length, size() - from));
 }
 
-u32 PacketRing::remove_packets(u32 sent) {
-  while (sent) {
-    u16 length;  // in the first word of the header, which never wraps around
-    std::memcpy(&length, &space_[read_ + offsetof(DockHeader, length)], sizeof length);
-    const u32 packet = static_cast<u32>(sizeof(DockHeader) + sizeof(u32)) + length;
+u32 PacketRing::packet_size(u32 at) const {
+  u16 length;  // in the first word of the header, which never wraps around
+  std::memcpy(&length, &space_[at + offsetof(DockHeader, length)], sizeof length);
+  return static_cast<u32>(sizeof(DockHeader) + sizeof(u32)) + length;
+}
+
+u32 PacketRing::incomplete_bytes(u32 sent) const {
+  for (u32 at = read_; sent;) {
+    const u32 packet = packet_size(at);
     if (packet > sent) break;
-    remove(packet);
+    at = advance(at, packet);
     sent -= packet;
   }
   return sent;

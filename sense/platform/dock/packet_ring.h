@@ -22,12 +22,12 @@ class PacketRing {
   // than `reserved` bytes would stay free.
   bool add(DockHeader header, std::span<const comm_iovec> payload, u32 reserved = 0);
 
-  // Returns the next contiguous bytes, after `skipped` bytes.
-  std::span<const u8> next(u32 skipped = 0) const;
+  // Returns the next `length` bytes after `skipped` bytes, or fewer if they wrap around.
+  std::span<const u8> next(u32 skipped, u32 length) const;
+  u32 first_packet_size() const { return packet_size(read_); }
+  // Returns how many of the next `sent` bytes belong to a packet that continues behind them.
+  u32 incomplete_bytes(u32 sent) const;
   void remove(u32 bytes) { read_ = advance(read_, bytes); }
-  // Removes all complete packets among the next `sent` bytes. Returns how many of these bytes are left; they belong to
-  // an incomplete packet.
-  u32 remove_packets(u32 sent);
 
   u32 used() const { return distance(read_, committed_); }
   bool has_reached_threshold() const { return used() >= threshold_; }
@@ -41,6 +41,7 @@ class PacketRing {
   u32 distance(u32 from, u32 to) const { return to >= from ? to - from : to + size() - from; }
   u32 write(u32 at, const void* bytes, u32 length);
   u32 checksum(u32 from, u32 to) const;
+  u32 packet_size(u32 at) const;
 
   const u32 threshold_;
   const std::span<u8> space_;

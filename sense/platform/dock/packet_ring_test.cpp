@@ -32,7 +32,7 @@ TEST(PacketRing, KeepsPacketsComplete) {
       ++refusals;
 
     for (u32 wanted = random() % 80 & ~3u; wanted && ring.used();) {
-      const auto next = ring.next().first(std::min<std::size_t>(wanted, ring.next().size()));
+      const auto next = ring.next(0, std::min(wanted, ring.used()));
       received.insert(received.end(), next.begin(), next.end());
       ring.remove(static_cast<u32>(next.size()));
       wanted -= static_cast<u32>(next.size());

@@ -27,6 +27,7 @@ constinit PacketRing urgent_packets(urgent_space), interrupt_packets(interrupt_s
 constexpr PacketRing& bulk = tl_scm_bulk_ring;
 _ksq_lock writing;  // protects writing to `urgent_packets` and `bulk`
 _ksq_semaphore to_send;
+std::atomic<bool> reply_waits;  // set with each reply, and cleared before `urgent_packets` is sent
 std::atomic<u32> host_wakes;
 bool notifies_always;
 
@@ -60,6 +61,7 @@ u32 add(PacketRing& ring, const DockHeader& header, std::span<const comm_iovec> 
     ++tl_scm_link_errors.overflows;
     return 1;
   }
+  if (header.type == kDockRequest) reply_waits = true;
   const bool wakes = flags & kTlUrgent || (flags & kTlBulk && ring.has_reached_threshold());
   if (wakes || notifies_always) ignore(KSQ_semaphore_signal(&to_send));
   return 0;
@@ -110,40 +112,43 @@ bool wait_for_space_in_host_ring(u64 pause) {
   return tl_scm_select_packet_destination();
 }
 
+// Writes the first bytes for which there is room, and returns their number. Waits until there is room for a word.
+u32 write_to_fifo(std::span<const u8> bytes) {
+  const u32 room = std::max(dock_fifo.free_bytes() & ~(kDockAlignment - 1), kDockAlignment);
+  const u32 length = std::min(static_cast<u32>(bytes.size()), room);
+  transmit(bytes.first(length), "%s: send failed, size[%d]");
+  fifo_ends_with_packet = true;
+  return length;
+}
+
 // Sends the packets that the ring contains now, and returns whether there were any. Later packets wait for the next
 // call. Otherwise, replies would have to wait as long as reports arrive faster than the host reads them. A packet stays
-// in the ring until the host's ring contains all of it, since it must be repeated if the destination changes.
+// in the ring until all of it is sent, since it must be repeated if the destination changes.
 bool send_packets(PacketRing& ring) {
   const u32 present = ring.used();
-  u32 begun = 0;  // number of bytes of the ring's first packet that the host's ring already contains
+  u32 begun = 0;  // number of bytes of the ring's first packet that are already sent
   u64 pause = kMinHostRingCheckPause;
   for (u32 left = present; left;) {
-    auto part = ring.next(begun);
-    part = part.first(std::min<std::size_t>(part.size(), left - begun));
-    if (tl_scm_host_ring_is_used() && tl_scm_host_ring_is_replaced()) {
+    const auto part = ring.next(begun, left - begun);
+    const bool is_remote = tl_scm_host_ring_is_used();
+    if (is_remote && tl_scm_host_ring_is_replaced()) {
       // The host expects the answer to its request in the new ring already. This answer may be among the next bytes.
       tl_scm_host_ring_publish_index();
       tl_scm_select_packet_destination();
       begun = 0;
-    } else if (tl_scm_host_ring_is_used()) {
-      if (const u32 written = tl_scm_host_ring_write(part)) {
-        const u32 sent = begun + written;
-        begun = ring.remove_packets(sent);
-        left -= sent - begun;
-        tl_scm_host_ring_publish_bytes(begun);
-        pause = kMinHostRingCheckPause;
-      } else {
-        if (wait_for_space_in_host_ring(pause)) begun = 0;
-        pause = std::min(2 * pause, kMaxHostRingCheckPause);
-      }
+    } else if (const u32 written = is_remote ? tl_scm_host_ring_write(part) : write_to_fifo(part)) {
+      const u32 sent = begun + written;
+      begun = sent == left ? 0 : ring.incomplete_bytes(sent);
+      ring.remove(sent - begun);
+      left -= sent - begun;
+      if (is_remote) tl_scm_host_ring_publish_bytes(begun);
+      pause = kMinHostRingCheckPause;
     } else {
-      const u32 room = std::max(dock_fifo.free_bytes() & ~(kDockAlignment - 1), kDockAlignment);
-      part = part.first(std::min<std::size_t>(part.size(), room));
-      transmit(part, "%s: send failed, size[%d]");
-      fifo_ends_with_packet = true;
-      ring.remove(static_cast<u32>(part.size()));
-      left -= static_cast<u32>(part.size());
+      if (wait_for_space_in_host_ring(pause)) begun = 0;
+      pause = std::min(2 * pause, kMaxHostRingCheckPause);
     }
+    // A reply only waits for the first report. It also causes the next call, which sends the other reports.
+    if (left && reply_waits && &ring == &bulk) left = ring.first_packet_size();
   }
   log_transfer();
   return present;
@@ -156,6 +161,7 @@ void tl_scm_tx_main(void*) {
     // packets.
     tl_scm_select_packet_destination();
     const bool notifies_of_all = notifies_always;
+    reply_waits = false;
     const bool is_urgent = send_packets(interrupt_packets) | send_packets(urgent_packets),
                had_bulk = send_packets(bulk);
     const bool is_remote = (is_urgent || had_bulk) && tl_scm_host_ring_is_used();
