@@ -3,6 +3,7 @@
 #include "common/bytes.h"
 #include "hub/audio/amplifier/chip_memory.h"
 #include "hub/audio/failure.h"
+#include "hub/audio/service.h"
 #include "hub/audio/trace.h"
 #include "hub/framework/log.h"
 #include "hub/framework/sleep.h"
@@ -55,7 +56,8 @@ IoStatus AmplifierChip::restore_after_reset() {
                           "mind_restart");  // the name that logs contain
 }
 
-void AmplifierChip::resume_initialization() {
+void AmplifierChip::retry_failed_operations() {
+  power_.retry_failed_operations();
   if (phase_ == Phase::failed || (phase_ == Phase::ready && !is_released_)) {
     if (is_released_)
       init_hardware();
@@ -71,7 +73,10 @@ IoStatus AmplifierChip::configure_interrupts(bool on) {
   return change(kInterruptMask, kInterruptEventMask, on ? 0 : kInterruptEventMask);
 }
 
-void AmplifierChip::handle_interrupt() { has_missed_events_ = clear_interrupts() != IoStatus::ok; }
+void AmplifierChip::handle_interrupt() {
+  has_missed_events_ = clear_interrupts() != IoStatus::ok;
+  if (has_missed_events_) schedule_audio_node_retry();
+}
 
 // Restarts the boost converter if it has failed. An event that occurs between reading and clearing does not create a
 // new falling edge, so the line is checked again.
@@ -87,18 +92,20 @@ IoStatus AmplifierChip::clear_interrupts() {
   power_.has_clock |= (events & kClockReadyBit) != 0;
   for (const auto& [bit, text] : kWarnings)
     if (events & bit) HMX_log(kLogAudioError, text, kName);
+  has_boost_fault_ |= (events & kBoostFailedBit) != 0;
   for (const bool on : {false, true})
-    if (events & kBoostFailedBit && status == IoStatus::ok)
+    if (has_boost_fault_ && status == IoStatus::ok)
       status = log_node_failure(FailureKind::call,
                                 on ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
                                 power_.enable_shared_circuits(on));
+  has_boost_fault_ &= status != IoStatus::ok;
   return status;
 }
 
 bool AmplifierChip::is_clock_ready() {
   constexpr int kMaxReads = 12;
   constexpr u32 kPause = 1000;
-  resume_initialization();
+  retry_failed_operations();
   for (int reads = 0; isDeviceReady() && !power_.has_clock && reads < kMaxReads; ++reads) {
     u32 events = 0;
     if (read(kInterruptStatus, events) != IoStatus::ok) continue;

@@ -12,7 +12,7 @@ class AmplifierChip final : public AudioNodeBase {
   void on_controller_ready() override;
   void host_power_changed(bool is_awake) override;
   void propertyChangeNotification(u32 node, u32 property, Bytes packet) override;
-  void retry_failed_operations() override { power_.retry_failed_operations(); }
+  void retry_failed_operations() override;
   IoStatus readRegister(Bytes address, std::span<std::byte> data) override;
   IoStatus writeRegister(Bytes address, Bytes data) override;
 
@@ -64,7 +64,6 @@ class AmplifierChip final : public AudioNodeBase {
   void request_reset();
   void on_reset_done(IoStatus status);
   void init_hardware();
-  void resume_initialization();
   IoStatus restore_after_reset();
   IoStatus bring_up();
   IoStatus identify();
@@ -104,6 +103,7 @@ class AmplifierChip final : public AudioNodeBase {
   // Whether the last attempt to clear the chip's interrupts has failed. The interrupt line may then stay low, so that
   // new events cause no falling edge. The attempt is therefore repeated.
   bool has_missed_events_ = false;
+  bool has_boost_fault_ = false;  // the boost converter has failed and was not restarted yet
   u32 low_power_ = 0, trigger_pin_ = 0;
 };
 

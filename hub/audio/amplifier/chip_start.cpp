@@ -65,7 +65,7 @@ IoStatus AmplifierChip::identify() {
   constexpr u32 kMask = 0x00FF'FFF0, kExpected = 0x0035'A920;
   u32 identity, revision;
   IoStatus status = read(kDeviceId, identity);
-  if (status == IoStatus::ok) status = read(kRevision, revision);
+  if (status == IoStatus::ok) status = read(amplifier::kRevision, revision);
   return status != IoStatus::ok || (identity & kMask) == (kExpected & kMask) ? status : IoStatus::not_ready;
 }
 

@@ -81,9 +81,7 @@ IoStatus AmplifierPower::retry_failed_releases() {
     status = write_global(
         (boost_ ? 0 : kBoostBit) | (common_circuits_ ? 0 : kCommonCircuitEnableBits | kPowerUpSequenceBit),
         false);
-  // Switching the bypass off and on also clears a fault of the boost converter.
-  for (const bool on : {false, true})
-    if (status == IoStatus::ok && bypass_) status = set_boost_bypass(on);
+  if (status == IoStatus::ok && bypass_) status = set_boost_bypass(true);
   return status == IoStatus::ok && common_circuits_ && !(global_enable_bits & kCommonCircuitEnableBits)
              ? set_common_circuit_power(true)
              : status;

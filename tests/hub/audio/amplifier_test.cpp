@@ -278,14 +278,16 @@ TEST_F(Amplifier, EventsRaisedWhileItDoesNotAnswerAreHandledLater) {
 
 TEST_F(Amplifier, ClearsAFaultOfItsBoostConverterOnceItAnswersAgain) {
   constexpr u32 kBoostFailed = 1 << 21;
-  for (u32 step = 0; step < 12; ++step) {
-    SCOPED_TRACE(step);
-    chip.refuse_accesses(step, 10);
-    chip.raise(kBoostFailed);
-    run(soc::kSecond);
-    chip.refuse_accesses(0, 0);
-    EXPECT_TRUE(can_tap());
-  }
+  for (const u32 state : {'idle', 'pwrd'})
+    for (u32 step = 0; step < 12; ++step) {
+      SCOPED_TRACE(testing::Message() << FourCharacterText(state).text << " " << step);
+      ASSERT_EQ(haptics.power(state), IoStatus::ok);
+      chip.refuse_accesses(step, 10);
+      chip.raise(kBoostFailed);
+      run(soc::kSecond);
+      chip.refuse_accesses(0, 0);
+      EXPECT_TRUE(can_tap());
+    }
 }
 
 // If a second event follows before the first is handled, the interrupt line changes only once for both.
