@@ -52,6 +52,7 @@ IoStatus AmplifierChip::restore_after_reset() {
     has_settings_ = status == IoStatus::ok;
     if (has_settings_) programmer_.reprogram_all();
   }
+  if (!has_settings_) schedule_audio_node_retry();
   return log_node_failure(FailureKind::call, "_configurePowerTop()", status,
                           "mind_restart");  // the name that logs contain
 }
@@ -65,6 +66,7 @@ void AmplifierChip::retry_failed_operations() {
       request_reset();
   }
   if (phase_ != Phase::ready) return;
+  if (!has_settings_) ignore(restore_after_reset());
   if (has_missed_events_) handle_interrupt();
   ignore(hold_power_for_host(is_host_awake_));
 }

@@ -53,7 +53,10 @@ void AmplifierChip::on_reset_done(IoStatus status) {
 
 void AmplifierChip::init_hardware() {
   if (phase_ == Phase::low_power) return;
-  if (phase_ == Phase::ready) return ignore(restore_after_reset());
+  if (phase_ == Phase::ready) {
+    has_settings_ = false;  // the reset has cleared them
+    return ignore(restore_after_reset());
+  }
   trace(AudioEvent::amplifier_started, record->identifier);
   phase_ = bring_up() == IoStatus::ok ? Phase::ready : Phase::failed;
   if (phase_ == Phase::failed) return;

@@ -448,6 +448,18 @@ TEST_F(Amplifier, WorksAgainAfterTheSystemManagementControllerRestarts) {
   EXPECT_TRUE(can_tap()) << "the first request asked the controller again";
 }
 
+// The system management controller restarts while the amplifier is on. The amplifier does not answer at first.
+TEST_F(Amplifier, IsConfiguredAgainOnceItAnswers) {
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  chip.set_reset_released(false);
+  chip.is_stuck = true;
+  machine.controller.report(kControllerReady);
+  run(50 * soc::kMillisecond);
+  chip.is_stuck = false;
+  run(soc::kSecond);
+  EXPECT_TRUE(can_tap());
+}
+
 TEST_F(Amplifier, WorksAfterARestartDuringItsConfiguration) {
   constexpr soc::Time kMaxTime = 15 * soc::kMillisecond;
   ASSERT_EQ(audio.power('apa ', 'pw1 '), IoStatus::ok);
