@@ -125,6 +125,7 @@ IoStatus AmplifierChip::hold_power_for_host(bool on) {
   if (is_held_for_host_ == on) return IoStatus::ok;
   const IoStatus status = on ? power_.enable(kEnabledParts) : power_.release(kReleasedParts);
   is_held_for_host_ = on && status == IoStatus::ok;
+  if (is_held_for_host_ != on) schedule_audio_node_retry();
   return status;
 }
 

@@ -448,6 +448,20 @@ TEST_F(Amplifier, WorksAgainAfterTheSystemManagementControllerRestarts) {
   EXPECT_TRUE(can_tap()) << "the first request asked the controller again";
 }
 
+// While the host is awake, it can trigger the amplifier directly.
+TEST_F(Amplifier, IsOnForAnAwakeHostOnceItAnswers) {
+  machine.driver.stop();
+  run(10 * soc::kMillisecond);
+  EXPECT_EQ(chip.get(kGlobalEnable), 0u);
+  chip.is_stuck = true;
+  machine.driver.start();
+  run(10 * soc::kMillisecond);
+  chip.is_stuck = false;
+  run(soc::kSecond);
+  EXPECT_EQ(chip.get(kGlobalEnable), kTop);
+  EXPECT_EQ(chip.get(kBoostBypass), 1u);
+}
+
 // The system management controller restarts while the amplifier is on. The amplifier does not answer at first.
 TEST_F(Amplifier, IsConfiguredAgainOnceItAnswers) {
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
