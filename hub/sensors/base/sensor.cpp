@@ -145,6 +145,11 @@ IoStatus FervonSensor::stop() {
   rates.applied_latency = 0;
   setBatchPeriod(0);
   announceBatchPeriod(0);
+  return switch_off();
+}
+
+IoStatus FervonSensor::switch_off() {
+  if (!is_running_) return IoStatus::ok;
   deactivate();
   return power_down();
 }
@@ -184,7 +189,8 @@ void FervonSensor::deactivate() {
 
 IoStatus FervonSensor::suspend(bool on) {
   if (controller->test_mode != SensorTestMode::off) return HMX_failure(IoStatus::busy);
-  if (std::exchange(is_suspended_, on) == on) return IoStatus::ok;
+  // If the chip has failed at the first request, a repeated request switches it off.
+  if (std::exchange(is_suspended_, on) == on) return on ? switch_off() : IoStatus::ok;
   if (on) return pause();
   const IoStatus status = resume();
   apply_deferred_requests();
@@ -217,9 +223,7 @@ void FervonSensor::apply_deferred_requests() {
 IoStatus FervonSensor::pause() {
   if (__atomic_fetch_add(&suspended_sensors, 1, __ATOMIC_ACQ_REL) == 0)
     HMX_systick_service().pause(false, kSensorsSuspended);
-  if (!is_running_) return IoStatus::ok;
-  deactivate();
-  return power_down();
+  return switch_off();
 }
 
 IoStatus FervonSensor::resume() {

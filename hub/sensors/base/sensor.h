@@ -191,6 +191,7 @@ class FervonSensor : public HMXService {
   void retry_configuration() { ignore(updateReportState()); }
   IoStatus power_up();
   IoStatus power_down();
+  IoStatus switch_off();
   void deactivate();
   IoStatus pause();
   IoStatus resume();

@@ -169,6 +169,18 @@ TEST_F(Sensor, CanBeStartedAgainAfterTheChipHasFailed) {
   EXPECT_TRUE(sensor.is_running());
 }
 
+TEST_F(Sensor, CanBeSuspendedAgainAfterTheChipHasFailed) {
+  Service service;
+  EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::ok);
+  sensor.status = IoStatus::io_error;
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(set(kSuspended, 1), IoStatus::io_error);
+  sensor.status = IoStatus::ok;
+  EXPECT_EQ(set(kSuspended, 1), IoStatus::ok);
+  EXPECT_FALSE(sensor.is_running());
+  EXPECT_EQ(set(kSuspended, 0), IoStatus::ok);
+  EXPECT_TRUE(sensor.is_running());
+}
+
 TEST_F(Sensor, NotifiesClientsOfItsStateAndRate) {
   Service service;
   std::vector<u32> states;
