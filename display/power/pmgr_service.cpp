@@ -28,9 +28,22 @@ IoStatus PMGRService::pmgrInit() {
 }
 
 IoStatus PMGRService::initialize_platform() {
-  if (_ksq_pmgr_platform_init() == KSQ_ST_OK) return IoStatus::ok;
-  zlk_log(kLogErrors, "PMGR platform init failed");
-  return IoStatus::error;
+  if (_ksq_pmgr_platform_init() != KSQ_ST_OK) {
+    zlk_log(kLogErrors, "PMGR platform init failed");
+    return IoStatus::error;
+  }
+  repeat_interrupted_resets();
+  return IoStatus::ok;
+}
+
+// If only this image has restarted, its previous run may have left a device in reset. An access to the device's
+// registers would then stop the core.
+void PMGRService::repeat_interrupted_resets() {
+  for (const PowerDevice* device = KSQ_dev_pmgr.devices; device->id; ++device) {
+    u32 is_in_reset = 0;
+    KSQ_require(KSQ_dev_pmgr.get<&PowerDevice::power_state, 31>(device->id, &is_in_reset));
+    if (is_in_reset) KSQ_require(_ksq_pmgr_reset_device(device->id));
+  }
 }
 
 // Switches a device. Checks its number first, since the number comes from the properties of a service, which the host

@@ -23,6 +23,7 @@ class PMGRService : public ZLKService {
  private:
   IoStatus pmgrInit();
   IoStatus initialize_platform();
+  static void repeat_interrupted_resets();
   IoStatus reset(u32 device);
 
   u32 boot_stage_ = 0;

@@ -111,4 +111,19 @@ TEST(DisplayPower, IgnoresFramesThatEndDuringPowerOff) {
   driver.switch_power(true);
   EXPECT_TRUE(driver.wait(driver.show({}, 0x123456)).is_shown);
 }
+
+// The image resets the panel's link before switching it off. The link stays in reset if the image restarts meanwhile.
+TEST(DisplayPower, PanelLinkWorksAfterARestartDuringItsReset) {
+  constexpr u32 kInReset = 1u << 31;
+  host::DisplayMachine machine;
+  machine.boot();
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  soc::PowerManager& power = machine.chip.power_manager;
+  power.set(chip::kDsiPowerRegister, power.get(chip::kDsiPowerRegister) | kInReset);
+  machine.driver.reset_connection();
+  machine.session.boot();
+  machine.sessions(35).connect();
+  machine.driver.connect();
+  EXPECT_TRUE(machine.driver.wait(machine.driver.show({}, 1)).is_shown);
+}
 }  // namespace
