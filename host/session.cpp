@@ -74,6 +74,8 @@ void Session::fill_patch_records() {
 }
 
 void Session::start() {
+  while (chip.host.receive()) {  // discard the last messages of the previous run
+  }
   management.reset();
   load(image, chip.core, address_);
   chip.start(address_);

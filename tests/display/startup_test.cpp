@@ -92,6 +92,18 @@ TEST(DisplayStart, SwitchesThePanelOnAfterARestartBeforeTheManagementControllers
   EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
+// The previous run has already sent its request to open the link to the display driver.
+TEST(DisplayStart, HostIgnoresUnreadMessagesOfThePreviousRun) {
+  host::DisplayMachine machine;
+  machine.session.boot();
+  machine.session.mailbox.enable_reading(false);
+  machine.session.run_for(soc::kMillisecond);
+  machine.session.mailbox.enable_reading(true);
+  machine.boot();
+  machine.driver.connect();
+  EXPECT_TRUE(machine.driver.wait(machine.driver.show({})).is_shown);
+}
+
 // In normal mode, the display's own controller shows the frames. It keeps running if only the image restarts.
 TEST(DisplayStart, EntersNormalModeAgainAfterTheImageRestartsInIt) {
   constexpr u32 kNormalMode = static_cast<u32>(GXV::RuntimeProperty::enableNormalMode);
