@@ -105,6 +105,23 @@ TEST_F(Colours, HostCanSwitchTheDisplayOffBeforeItReturnsTheColourSpace) {
   }
 }
 
+// The host switches the display off and shows another picture before it returns the colour space.
+TEST_F(Colours, NoFrameBeginsOnceTheHostHasSwitchedTheDisplayOff) {
+  bool switches_off = false;
+  driver.link.answer(driver_calls::screen_space, [&] {
+    if (std::exchange(switches_off, false)) {
+      driver.switch_power(false);
+      driver.show({}, 2);
+    }
+    return u32{kUnknownSpace};
+  });
+  driver.restart_display();
+  switches_off = true;
+  EXPECT_FALSE(driver.wait(driver.show({}, 1)).is_shown);
+  machine.session.run_for(soc::kSecond / 2);
+  EXPECT_FALSE(machine.session.syslog.has_line("is lost"));
+}
+
 TEST_F(Colours, EachPixelUsesTheResponseCurveSelectedForIt) {
   const auto record = std::make_unique<PrcCurves>();
   constexpr u32 kCurves = 2, kSettings = 3;
