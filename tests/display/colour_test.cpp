@@ -6,6 +6,7 @@
 #include "display/colour/conversions.h"
 #include "display/colour/primaries.h"
 #include "display/colour/screen_space.h"
+#include "display/protocol/registry_calls.h"
 #include "host/display/panel_calibration.h"
 #include "tests/display/colours.h"
 
@@ -120,6 +121,27 @@ TEST_F(Colours, NoFrameBeginsOnceTheHostHasSwitchedTheDisplayOff) {
   EXPECT_FALSE(driver.wait(driver.show({}, 1)).is_shown);
   machine.session.run_for(soc::kSecond / 2);
   EXPECT_FALSE(machine.session.syslog.has_line("is lost"));
+}
+
+// The correction of the white point makes white darker, so the panel is brighter meanwhile. When the correction ends, the
+// firmware notifies the host before the next frame.
+TEST_F(Colours, HostCanSwitchTheDisplayOffWhenTheWhitePointChanges) {
+  constexpr u32 kMatrix = 9, kCorrection = 5;
+  constexpr s64 kOne = s64{1} << 32;
+  const auto half_red =
+      std::bit_cast<CoefficientBytes>(MatrixCoefficients{kOne / 2, 0, 0, 0, kOne, 0, 0, 0, kOne});
+  driver.link.call(host_calls::set_fixed_point, static_cast<u32>(GXV::RuntimeProperty::brightnessLevel),
+                   100u << 16);
+  EXPECT_EQ(driver.link.call(host_calls::set_coefficients, kMatrix, &half_red), CallStatus());
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  bool restarts = true;
+  driver.link.answer(driver_calls::brightness_scale, [&](u32) {
+    if (!std::exchange(restarts, false)) return;
+    for (const bool on : {false, true}) driver.switch_power(on);
+  });
+  EXPECT_EQ(driver.link.call(host_calls::set_compensation_enable, kCorrection, 0), CallStatus());
+  EXPECT_FALSE(driver.wait(driver.show({}, 2)).is_shown);
+  EXPECT_TRUE(driver.wait(driver.show({}, 3)).is_shown);
 }
 
 TEST_F(Colours, EachPixelUsesTheResponseCurveSelectedForIt) {

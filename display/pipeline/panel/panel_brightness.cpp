@@ -165,10 +165,7 @@ void PanelBrightness::apply_edr_scale(float part) {
   set_dimming_factor(part);
 }
 
-void PanelBrightness::program_frame() {
-  light_compensation_ = dimming_.light_compensation_factor();
-  update();
-}
+void PanelBrightness::program_frame() { light_compensation_ = dimming_.light_compensation_factor(); }
 
 void PanelBrightness::frame_presented() {
   scale_.set_light_compensation(light_compensation_);

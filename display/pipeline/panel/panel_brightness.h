@@ -43,7 +43,9 @@ class PanelBrightness final : PropertyOwner {
   // must stay dark. Changes of its brightness therefore wait from `hold` until `release`.
   void hold() { is_held_ = true; }
   void release();
-  void program_frame();    // applies the current dimming to the layers of the frame that is being programmed
+  // Applies a new limit or white point to the panel's brightness. If the brightness changes, notifies the host.
+  void update() { scale_.update_brightness_scale(); }
+  void program_frame();    // stores the current dimming for frame_presented()
   void frame_presented();  // adapts the panel's brightness to the frame that is now displayed
   void publish_scale() const { scale_.publish_scale(); }
   // Reads the limits of the panel from its calibration; discards limits that the host has set.
@@ -73,7 +75,6 @@ class PanelBrightness final : PropertyOwner {
   void on_dimming_changed();
   void step_dimming_ramp();
   void write_dimming_command();
-  void update() { scale_.update_brightness_scale(); }  // has no effect if nothing has changed
 
   PipeServices& pipe_;
   const Blocks blocks_;

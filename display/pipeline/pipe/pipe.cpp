@@ -156,6 +156,10 @@ void UPPipe::update_unknown_screen_space() {
   colour_manager_.mark_all_registers_dirty();
   white_point_.matrix().reference_changed();
 }
+void UPPipe::call_host_before_frame() {
+  update_unknown_screen_space();
+  brightness_.update();
+}
 std::vector<u8> UPPipe::read_host_product_property(const char* name) {
   return ::read_host_product_property(name);
 }

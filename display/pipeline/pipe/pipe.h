@@ -72,9 +72,9 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   u32 restart_frame_index();
   // Returns the colour space in the format of the host's driver.
   ScreenColourSpace get_ideal_screen_space() const;
-  // Asks the host for the panel's colour space again if its last answer was "unknown". The host may cancel swaps before
-  // it answers, so this function must not be called while a swap is being programmed.
-  void update_unknown_screen_space();
+  // Makes the calls to the host that the next frame may require. The host may cancel swaps before it answers, so these
+  // calls are not possible while a swap is being programmed.
+  void call_host_before_frame();
   void frame_presented(u64 time);  // called when a frame is displayed; `time` is in ticks
   bool read_limits();              // reads the limits of the pipe and reports them to the host
   void updateFrequencies() { clocks_.updateFrequencies(mode_ ? &*mode_ : nullptr); }
@@ -146,6 +146,8 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
  private:
   static constexpr u32 kPlaneCount = LayerCrossbar::kPlaneCount;
 
+  // Asks the host for the panel's colour space again if its last answer was "unknown".
+  void update_unknown_screen_space();
   void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
   bool measures_wear_in_always_on_mode(const SwapRequest& request);
   GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
