@@ -83,11 +83,12 @@ void on_link_closed() {
 
 // Sends the request that could not be sent while the link was closed. A thread may still wait for the answer to an
 // earlier request, which the closed link can no longer deliver; the answer to the new request ends this wait, too. If
-// there is nothing to request, send_request() ends the wait immediately.
+// there is nothing to request, send_request() ends the wait immediately. If a thread has sent a request since the link
+// opened, its answer is still to come.
 void on_link_opened() {
   const LockGuard guard(request_lock);
   is_linked = true;
-  send_request();
+  if (!last_sent) send_request();
 }
 
 // Waits for the answer to a request. After each timeout, there are three cases:

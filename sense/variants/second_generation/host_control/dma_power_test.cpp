@@ -72,4 +72,22 @@ TEST(DmaPower, IsRequestedAgainAfterTheLinkHasRestarted) {
   client.on_opened();
   EXPECT_EQ(requests, (std::vector{true, true}));
   grant(0);
+  gp_dma_power_request(kDockClient, 0);
+}
+
+// The thread that sends data to the host may run between the opening of the link and on_opened().
+TEST(DmaPower, OpeningTheLinkDoesNotReplaceTheAnswer) {
+  native_start_threads();
+  ASSERT_TRUE(prepare_host_memory());
+  client.on_closed();
+  bool has_power = false;
+  native_start_thread(kTestThreadPriority + 1, [&] {
+    gp_dma_power_request(kDockClient, 1);
+    has_power = true;
+  });
+  client.on_opened();
+  EXPECT_FALSE(has_power);
+  grant(0);
+  EXPECT_TRUE(has_power);
+  gp_dma_power_request(kDockClient, 0);  // returns without an answer
 }
