@@ -16,7 +16,7 @@ struct HostControlTest : testing::Test {
     machine.session.run_until([&] { return host.devices.contains(kOptical); });
   }
   void set_wake_mode(u8 mode) { EXPECT_EQ(host.set(kComm, 0xC1, {mode}).status, IoStatus::ok); }
-  static constexpr u32 kAnswers = 20;
+  static constexpr u32 kAnswers = 20, kRequestsPerAnswer = 2;
   void talk() {
     for (u32 i = 0; i < kAnswers; ++i) ASSERT_EQ(host.get(kComm, 0xD6).data.size(), 12u);
   }
@@ -31,7 +31,6 @@ TEST_F(HostControlTest, RequestsDmaPowerOnlyWhileCopying) {
   EXPECT_TRUE(always_on.power_requests.empty()) << "there is no ring yet";
   host.receive_through_ring(4096);
   talk();
-  constexpr u32 kRequestsPerAnswer = 2;
   EXPECT_EQ(always_on.power_requests.size(), kRequestsPerAnswer * (1 + kAnswers))
       << "the first answer is the ring's";
   for (std::size_t i = 0; i < always_on.power_requests.size(); ++i)
@@ -127,6 +126,8 @@ TEST_F(HostControlTest, CopiesNothingBeforeALateAnswerGrantsPower) {
   power_requests.enable_reading(false);
   machine.chip.schedule_after(900 * soc::kMillisecond, [&] { power_requests.enable_reading(true); });
   talk();
+  EXPECT_EQ(always_on.power_requests.size(), kRequestsPerAnswer * (1 + kAnswers))
+      << "repeated requests would fill the link's ring";
 }
 
 TEST_F(HostControlTest, StatisticsContainTheMotionCounters) {

@@ -91,20 +91,21 @@ void on_link_opened() {
   if (!last_sent) send_request();
 }
 
-// Waits for the answer to a request. After each timeout, there are three cases:
-// - A request for power was not answered. The answer may be lost or late, and this processor would hang if it accessed
-//   the DMA controller without power. So the power is released and requested again, which leaves the number of requests
-//   that the always-on processor counts unchanged. The timeout doubles, so that a slow answer arrives in time.
+// Waits for the answer to a request. After each timeout, there are four cases:
+// - The always-on processor has not read the request for power yet. The wait continues, since this processor would hang
+//   if it accessed the DMA controller without power.
+// - The request was read, but the answer is lost or late. So the power is released and requested again, which leaves the
+//   number of requests that the always-on processor counts unchanged.
 // - The release of the power was not answered: send_request() ends the wait, since nothing depends on the answer.
 // - The request was refused: send_request() repeats it, since nothing can be copied without power.
 void await_answer() {
-  s64 timeout = 400'000;  // in microseconds
-  while (KSQ_semaphore_wait_timeout(&answered, timeout) != KSQ_ST_OK) {
+  constexpr s64 kTimeout = 400'000;  // in microseconds
+  while (KSQ_semaphore_wait_timeout(&answered, kTimeout) != KSQ_ST_OK) {
     const LockGuard guard(request_lock);
     if (!awaits_answer) continue;  // the answer has arrived after the timeout
     if (is_requested && last_sent) {
+      if (mbox_ll_has_unread_records(kCommInterface)) continue;
       send(false);
-      timeout *= 2;
     }
     send_request();
   }

@@ -13,6 +13,7 @@
 
 u8 comm_wake_mode = kWakeByReport;
 bool mbox_ll_is_open(u32) { return true; }
+bool mbox_ll_has_unread_records(u32) { return false; }
 static mbox_tl_client client;
 u32 mbox_tl_iface_attach(u32, const mbox_tl_client& attached) {
   client = attached;
