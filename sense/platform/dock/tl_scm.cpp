@@ -27,7 +27,9 @@ constinit PacketRing urgent_packets(urgent_space), interrupt_packets(interrupt_s
 constexpr PacketRing& bulk = tl_scm_bulk_ring;
 _ksq_lock writing;  // protects writing to `urgent_packets` and `bulk`
 _ksq_semaphore to_send;
-std::atomic<bool> reply_waits;  // set with each reply, and cleared before `urgent_packets` is sent
+// Set with each reply, and cleared before the packets in `urgent_packets` are sent. Urgent reports do not set it: they
+// can arrive so often that hardly any bulk reports would be sent.
+std::atomic<bool> reply_waits;
 std::atomic<u32> host_wakes;
 bool notifies_always;
 
@@ -147,7 +149,8 @@ bool send_packets(PacketRing& ring) {
       if (wait_for_space_in_host_ring(pause)) begun = 0;
       pause = std::min(2 * pause, kMaxHostRingCheckPause);
     }
-    // A reply only waits for the first report. It also causes the next call, which sends the other reports.
+    // While a reply waits, only the next bulk report is still sent. The reply has also signalled `to_send`, so the other
+    // bulk reports follow right after it.
     if (left && reply_waits && &ring == &bulk) left = ring.first_packet_size();
   }
   log_transfer();
