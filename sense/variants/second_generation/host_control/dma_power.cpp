@@ -95,17 +95,19 @@ void on_link_opened() {
 // - The always-on processor has not read the request for power yet. The wait continues, since this processor would hang
 //   if it accessed the DMA controller without power.
 // - The request was read, but the answer is lost or late. So the power is released and requested again, which leaves the
-//   number of requests that the always-on processor counts unchanged.
+//   number of requests that the always-on processor counts unchanged. Only the answer to the last request counts, so the
+//   timeout doubles until even slow answers arrive in time.
 // - The release of the power was not answered: send_request() ends the wait, since nothing depends on the answer.
 // - The request was refused: send_request() repeats it, since nothing can be copied without power.
 void await_answer() {
-  constexpr s64 kTimeout = 400'000;  // in microseconds
-  while (KSQ_semaphore_wait_timeout(&answered, kTimeout) != KSQ_ST_OK) {
+  s64 timeout = 400'000;  // in microseconds
+  while (KSQ_semaphore_wait_timeout(&answered, timeout) != KSQ_ST_OK) {
     const LockGuard guard(request_lock);
     if (!awaits_answer) continue;  // the answer has arrived after the timeout
     if (is_requested && last_sent) {
       if (mbox_ll_has_unread_records(kCommInterface)) continue;
       send(false);
+      timeout *= 2;
     }
     send_request();
   }

@@ -43,7 +43,7 @@ TEST(DmaPower, HostMemoryIsNotAccessedBeforeItIsPrepared) {
   EXPECT_TRUE(dram_is_reachable());
 }
 
-// The processor would hang if it accessed the DMA controller without power.
+// The processor would hang if it accessed the DMA controller without power. Each answer takes 500 ms.
 TEST(DmaPower, OnlyTheAnswerToTheLastRequestGrantsPower) {
   native_start_threads();
   ASSERT_TRUE(prepare_host_memory());
@@ -53,8 +53,9 @@ TEST(DmaPower, OnlyTheAnswerToTheLastRequestGrantsPower) {
     has_power = true;
   });
   KSQ_scheduler_pause(500'000);
-  EXPECT_EQ(requests, (std::vector{true, false, true})) << "the always-on processor counts requests";
   grant(2);
+  KSQ_scheduler_pause(400'000);
+  EXPECT_EQ(requests, (std::vector{true, false, true})) << "the always-on processor counts requests";
   grant(1);
   EXPECT_FALSE(has_power);
   grant(0);
