@@ -127,6 +127,16 @@ TEST(SensingStart, InvalidOrderOfSetupMessagesStopsTheFirmware) {
   }
 }
 
+// The image has restarted after it had read only a part of the always-on processor's answer.
+TEST(SensingStart, IgnoresUnreadSetupMessagesOfThePreviousRun) {
+  constexpr u64 kReads = 0x8A'0000'0008'0000, kSetUp = 0x88'0000'0000'0000;
+  for (const char* const image : {"sensefw_wx72", "sensefw_wx74"}) {
+    host::SensingMachine machine(image);
+    for (const u64 word : {kReads, kSetUp}) machine.session.mailbox[32].send(word);
+    EXPECT_NO_THROW(machine.session.boot()) << image;
+  }
+}
+
 // The host can read how many of the always-on processor's messages were dropped, and why. The size is checked before
 // the version.
 TEST(SensingStart, DroppedMessagesAreCountedByReason) {

@@ -59,7 +59,16 @@ bool attach(const mbox_ll_endpoint& endpoint) {
          _ksq_mbi_endpoint_start(endpoint.handle) == KSQ_ST_OK;
 }
 
+// If only this image has restarted, answers to the previous run may still wait. If that run has read only a part
+// of an answer, the rest is invalid.
+void discard_words_for_previous_run() {
+  for (const mbox_ll_endpoint& endpoint : layer.endpoints)
+    for (u64 word; KSQ_mbi_endpoint_receive_msg(endpoint.handle, &word, 0) == KSQ_ST_OK;) {
+    }
+}
+
 void mbox_ll_rx_thread(void*) {
+  discard_words_for_previous_run();
   for (;; ignore(KSQ_semaphore_wait(&layer.work))) {
     if (__atomic_exchange_n(&layer.begins, false, __ATOMIC_ACQ_REL))
       for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.begin();
