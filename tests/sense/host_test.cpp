@@ -113,6 +113,32 @@ TEST_F(SensingHostTest, IsNotifiedOfPacketsInItsRingWhileTheFifoStillContainsOth
   EXPECT_NO_THROW(host.receive_through_ring(4096)) << "the answer to this request is in the ring";
 }
 
+// Only the image restarts, while it copies an answer to the host's ring. It must not keep the host's memory on.
+TEST(SensingImages, ReleaseTheHostsMemoryAfterARestart) {
+  constexpr u32 kHostMemory = 1;
+  const struct {
+    const char* image;
+    u64 access_register;
+    u32 requested;
+  } kCases[] = {{"sensefw_wx72", 0x8'C018, 0xF'0000}, {"sensefw_wx74", 0x128, 1 << 13}};
+  for (const auto& [image, access_register, requested] : kCases) {
+    SCOPED_TRACE(image);
+    host::SensingMachine machine(image);
+    const auto is_accessed = [&] { return machine.chip.power_manager.get(access_register) & requested; };
+    machine.session.boot();
+    machine.session.run_until([&] { return machine.host.devices.contains(kOptical); });
+    machine.host.receive_through_ring(4096);
+    machine.host.send_packet(0x11, kComm, 0, {kHidGet, 0, 1, 0, 0, 0, 0, 0, 0xD0});
+    ASSERT_TRUE(
+        machine.session.run_until([&] { return is_accessed() && machine.gates.get(0) & kHostMemory; }));
+    machine.host.reset_connection();
+    machine.session.boot();
+    machine.session.run_until([&] { return machine.host.devices.contains(kOptical); });
+    EXPECT_FALSE(is_accessed());
+    EXPECT_FALSE(machine.gates.get(0) & kHostMemory);
+  }
+}
+
 // The host reads its small ring more slowly than the reports arrive. With 44 bytes, an answer would arrive after more
 // than a second if it waited for all reports that the firmware stores.
 TEST(SensingImages, AnswerWhileReportsFillTheRing) {

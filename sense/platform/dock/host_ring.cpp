@@ -56,7 +56,10 @@ void exchange_indices() {
 }
 }  // namespace
 
-void gp_dma_channel_setup() { dma = gp_dma_channel_init(0, tl_scm_dma_done); }
+void gp_dma_channel_setup() {
+  release_dram_of_previous_run();
+  dma = gp_dma_channel_init(0, tl_scm_dma_done);
+}
 void tl_scm_dma_done() { ignore(KSQ_semaphore_signal(&done)); }
 
 void tl_scm_host_ring_configure(u64 base, u32 size) {

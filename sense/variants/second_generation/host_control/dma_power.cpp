@@ -35,6 +35,9 @@ union HostMemoryAccess {  // shows whether copies to the host's memory are under
   Bit32<13> in_use;
 };
 RegisterWindow host_path{0x2'3D28'0128, 4};
+void set_host_path_in_use(bool on) {
+  modify<HostMemoryAccess>(host_path, [on](HostMemoryAccess& path) { path.in_use = on; });
+}
 
 void finish() {
   if (std::exchange(awaits_answer, false)) ignore(KSQ_semaphore_signal(&answered));
@@ -169,10 +172,11 @@ bool dram_is_reachable() {
 
 void dram_vote(u32 client, u32 on) {
   if (client != kDramDock) return;
-  const auto use = [](bool on) {
-    modify<HostMemoryAccess>(host_path, [on](HostMemoryAccess& path) { path.in_use = on; });
-  };
-  if (!on) use(false);
+  if (!on) set_host_path_in_use(false);
   gp_dma_power_request(kDockClient, on);
-  if (on) use(true);
+  if (on) set_host_path_in_use(true);
+}
+
+void end_dram_access() {
+  if (KSQ_dev_map_registers(&host_path) == KSQ_ST_OK) set_host_path_in_use(false);
 }
