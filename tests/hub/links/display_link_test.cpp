@@ -97,6 +97,13 @@ TEST_F(DisplayLink, DisplayProcessorReturnsEchoMessages) {
   EXPECT_EQ(echoes().size(), 5u);
 }
 
+// The display's coprocessor has no power between messages, so its mailbox must not be accessed.
+TEST_F(DisplayLink, CrashLogIsWrittenWhileTheDisplayProcessorIsOff) {
+  connect();
+  session.run_for(10 * soc::kMillisecond);
+  EXPECT_TRUE(session.request_crash_log());
+}
+
 TEST_F(DisplayLink, WorksWithAnOddNumberOfSharedMemoryPages) {
   connect(3 * 4096);
   EXPECT_EQ(echo("one"), IoStatus::ok);
