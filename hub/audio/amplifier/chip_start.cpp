@@ -72,8 +72,10 @@ IoStatus AmplifierChip::identify() {
   return status != IoStatus::ok || (identity & kMask) == (kExpected & kMask) ? status : IoStatus::not_ready;
 }
 
+// If only the image has restarted, channels of its previous run can still be on.
 IoStatus AmplifierChip::configure_power() {
-  const IoStatus status = write_settings();
+  IoStatus status = write(kChannelEnable, 0);
+  if (status == IoStatus::ok) status = write_settings();
   return status == IoStatus::ok ? configure_interrupts(true) : status;
 }
 IoStatus AmplifierChip::write_settings() {

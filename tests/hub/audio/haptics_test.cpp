@@ -255,6 +255,7 @@ TEST_F(Haptics, ContinueWhileTheHostSleeps) {
 
 // The chip keeps the power of the audio hardware while the image restarts.
 TEST_F(Haptics, WorkAfterTheImageHasRestartedDuringATap) {
+  constexpr u32 kChannels = 0x4400;
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_EQ(haptics.tap(1), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
@@ -262,6 +263,7 @@ TEST_F(Haptics, WorkAfterTheImageHasRestartedDuringATap) {
   ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
   machine.driver.start();
   load_assets();
+  EXPECT_EQ(amplifier.get(kChannels), 0u);
   taps.clear();
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_EQ(haptics.tap(0), IoStatus::ok);
