@@ -152,6 +152,25 @@ TEST(RestartedImage, ConfiguresRunningSensorsAgain) {
   EXPECT_GT(find("batt-adc").reports.size(), 25u);
 }
 
+// The chip decimates the gyroscope's samples, with a smaller factor after the restart.
+TEST(RestartedImage, MeasuresRotationsAtTheRequestedRate) {
+  host::HubMachine machine("hubfw", {}, {.inertial = Inertial::bmi282});
+  machine.session.boot();
+  const auto count_rotations = [&](u32 acceleration_interval) {
+    host::HubService& gyroscope = machine.driver.service("gyro");
+    EXPECT_EQ(machine.driver.service("accel").set(kReportInterval, acceleration_interval), IoStatus::ok);
+    EXPECT_EQ(gyroscope.set(kReportInterval, u32{10'000}), IoStatus::ok);
+    machine.session.run_for(soc::kSecond);
+    gyroscope.reports.clear();
+    machine.session.run_for(soc::kSecond);
+    return static_cast<double>(gyroscope.reports.size());
+  };
+  EXPECT_NEAR(count_rotations(1'250), 100, 2);
+  machine.restart();
+  ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
+  EXPECT_NEAR(count_rotations(5'000), 100, 2);
+}
+
 const auto name_of = [](const auto& info) { return std::string(info.param.chip); };
 INSTANTIATE_TEST_SUITE_P(Chips, RestartedSensor, testing::ValuesIn(kSensors), name_of);
 // The sensors from "sip-temp" on cannot be suspended.

@@ -142,10 +142,13 @@ IoStatus Bmi262::start(RunLoop& main) {
   return IoStatus::ok;
 }
 
+// If only the image has restarted, the chip still has its previous interrupts and decimation.
 IoStatus Bmi262::boot() {
   const std::pair<u32, u32> settings[] = {
-      {kUnknownSetting11, 0x10}, {kAccelerometerFilter, 3}, {kGyroscopeFilter, 2},
-      {kGyroscopeRange, 0},      {kUnknownSetting14, 7},    {kWatermark, fifo_.watermark() | kFifoEnableBit}};
+      {kUnknownSetting11, 0x10}, {kAccelerometerFilter, 3},
+      {kGyroscopeFilter, 2},     {kGyroscopeRange, 0},
+      {kUnknownSetting14, 7},    {kDataInterrupt, 0},
+      {kDecimation, 0},          {kWatermark, fifo_.watermark() | kFifoEnableBit}};
   const IoStatus status = registers_.write(settings);
   return status == IoStatus::ok ? status : HMX_failure(status);
 }

@@ -70,6 +70,7 @@ IoStatus Bmi284::boot() {
                                           {bmi284::kGyroscope, kGyroscopeSetting},
                                           {kUnknownSetting50, 7},
                                           {kDataInterrupt, 0},
+                                          {kDecimation, 0},  // not 0 if only the image has restarted
                                           {kWatermark, fifo_.watermark() | kFifoEnableBit}};
   return registers_.write(settings);
 }
