@@ -13,6 +13,12 @@
 namespace {
 class BattADC final : public HMXService {
  public:
+  IoStatus init(RunLoop& main) override {
+    // If only the image has restarted during a measurement, the resistor is still connected.
+    ignore(connect_resistor(false));
+    return HMXService::init(main);
+  }
+
   void systemReady(RunLoop&) override {
     const auto find = [](const char* name) {
       ServiceRecord* const found = HMX_service_find_by_name(name);
@@ -54,10 +60,12 @@ class BattADC final : public HMXService {
   // Starts or stops the measurements. The resistor with which the current is measured is only connected during
   // measurements.
   IoStatus run(u32 interval) {
-    constexpr u32 kPin = 70, kConnected = 0x301, kDisconnected = 0x401;
     const IoStatus status = HMX_service_set_property(channel_, kReportInterval, bytes_of(interval), this);
-    const KSQ_status pin = pins.configure(kPin, interval ? kConnected : kDisconnected, nullptr);
-    return KSQ_ST_IS_ERROR(pin) ? HMX_failure(IoStatus::device_error) : status;
+    return KSQ_ST_IS_ERROR(connect_resistor(interval)) ? HMX_failure(IoStatus::device_error) : status;
+  }
+  static KSQ_status connect_resistor(bool on) {
+    constexpr u32 kPin = 70, kConnected = 0x301, kDisconnected = 0x401;
+    return pins.configure(kPin, on ? kConnected : kDisconnected, nullptr);
   }
 
   static void on_sample(void* self, const HMX_report& report) {

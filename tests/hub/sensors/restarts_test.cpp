@@ -128,6 +128,7 @@ TEST_P(UnusedSensor, IsConfiguredAgainAfterAPowerLoss) {
 
 // If only the image restarts, the sensors keep their power, and are still measuring with their previous settings.
 TEST(RestartedImage, ConfiguresRunningSensorsAgain) {
+  constexpr u32 kBatteryResistorPin = 70;
   host::HubMachine machine;
   soc::Environment& sensors = machine.board.environment;
   sensors.converter.inputs[soc::Sn1902036::kBatteryInputIndex] = 100;
@@ -141,6 +142,7 @@ TEST(RestartedImage, ConfiguresRunningSensorsAgain) {
 
   machine.restart();
   ASSERT_TRUE(machine.session.run_until(machine.session.is_up, soc::kSecond));
+  EXPECT_FALSE(machine.board.pins.level(kBatteryResistorPin)) << "it needs power";
   u32 pressures = 0, lights = 0;
   sensors.bap482.on_sample = [&](soc::Time) { ++pressures; };
   sensors.light.on_sample = [&](soc::Time) { ++lights; };
