@@ -43,7 +43,8 @@ u32 Bmi284::read_register(u32 number) {
   switch (number) {
     case kManufacturer: return kManufacturerId;
     case kDeviceId: return kBmi284ChipId;
-    case kTrimChecksum: return trim_checksum;
+    case kTrimChecksum:
+      return registers_[kPage / 2] == kPatchPage ? registers_[kTrimChecksum / 2] : trim_checksum;
     case kVariant: return is_bmi286 ? bmi284::kBmi286Variant : 0;
     case kFifo: return pop_value();
     case kTrimData: return read_trim();

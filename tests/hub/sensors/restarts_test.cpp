@@ -5,6 +5,8 @@
 #include "common/reader.h"
 #include "host/hub/machine.h"
 #include "hub/sensors/adc/protocol.h"
+#include "hub/sensors/inertial/bmi284/registers.h"
+#include "hub/sensors/inertial/bmi284tc/registers.h"
 #include "hub/sensors/light/protocol.h"
 #include "hub/sensors/samples.h"
 
@@ -171,6 +173,29 @@ TEST(RestartedImage, MeasuresRotationsAtTheRequestedRate) {
   machine.restart();
   ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
   EXPECT_NEAR(count_rotations(5'000), 100, 2);
+}
+
+// While the driver starts the chip, it opens a hidden page, on which some registers have other values.
+TEST(RestartedImage, UsesASensorWhoseStartWasInterrupted) {
+  const struct {
+    Inertial chip;
+    u32 page_register;
+    u16 hidden_page;
+  } cases[] = {{Inertial::bmi284, bmi284::kPage, bmi284::kPatchPage},
+               {Inertial::bmi284tc, bmi284tc::kPage, bmi284tc::kPageUnlockedValue}};
+  for (const auto& [chip, page_register, hidden_page] : cases) {
+    host::HubMachine machine("hubfw", {}, {.inertial = chip});
+    machine.session.start();
+    ASSERT_TRUE(machine.session.run_until([&] {
+      return Reader(machine.board.imu->register_contents().subspan(page_register)).read<u16>() == hidden_page;
+    }));
+    machine.restart();
+    ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
+    host::HubService& accelerometer = machine.driver.service("accel");
+    ignore(accelerometer.set(kReportInterval, u32{10'000}));
+    machine.session.run_for(100 * soc::kMillisecond);
+    EXPECT_FALSE(accelerometer.reports.empty()) << hidden_page;
+  }
 }
 
 const auto name_of = [](const auto& info) { return std::string(info.param.chip); };

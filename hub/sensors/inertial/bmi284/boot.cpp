@@ -30,6 +30,7 @@ u16 Bmi284::read_trim_word(u32 word) {
 }
 
 IoStatus Bmi284::check_trim_words() {
+  write(kPage, 0);  // another page is selected if only the image has restarted while it used this page
   write(kPower, kPowered);
   HMX_sleep_us(kPowerUpTime);
   const u16 expected = read(kTrimChecksum);

@@ -60,6 +60,8 @@ IoStatus Bmi284tc::readIdentity() {
   constexpr u32 kPowerUpTime = 3000;
   port_.configure(HMXRegisterPort::kRegisterAccessChannel);
   HMX_sleep_us(kPowerUpTime);
+  // If only the image has restarted while it used the chip's hidden page, this page is still unlocked.
+  if (read_hidden_register(kPage) == kPageUnlockedValue) write_register_and_wait(kPage, kPageLockedValue);
   manufacturer_ = read(kManufacturer);
   chip_ = read(kDeviceId);
   port_.disable(HMXRegisterPort::kRegisterAccessChannel);
