@@ -84,7 +84,7 @@ void discard_messages(const MailboxRoute& route) {
 }
 
 void open_mailbox_routes() {
-  // The display's coprocessor is only powered while it receives messages, so crash logs must not read its mailbox.
+  // The display's coprocessor can be off, so crash logs must not read its mailbox.
   KSQ_require(_ksq_dev_control(&display_outbox, KSQ_DEV_IDLE));
   if (const MailboxRoute* const route = HMX_open_route(EndpointKind::sensing, sensing_outbox, sensing_inbox))
     ignore(_ksq_crashlog_relay_start(route->number));

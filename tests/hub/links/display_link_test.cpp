@@ -97,7 +97,7 @@ TEST_F(DisplayLink, DisplayProcessorReturnsEchoMessages) {
   EXPECT_EQ(echoes().size(), 5u);
 }
 
-// The display's coprocessor has no power between messages, so its mailbox must not be accessed.
+// The hub switches the display's coprocessor off between messages, so its mailbox must not be accessed then.
 TEST_F(DisplayLink, CrashLogIsWrittenWhileTheDisplayProcessorIsOff) {
   connect();
   session.run_for(10 * soc::kMillisecond);
