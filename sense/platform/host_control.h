@@ -12,7 +12,8 @@ bool prepare_host_memory();
 bool dram_is_reachable();  // returns whether the host's memory is accessible now
 // Requests access to the host's memory for a DramClient, or releases it if `on` is 0.
 void dram_vote(u32 client, u32 on);
-void end_dram_access();  // releases the access regardless of votes, for release_dram_of_previous_run()
+// Releases the access regardless of votes. If only the image has restarted, its previous run may not have released it.
+void end_dram_access();
 
 // Index of the management counters in the list of the service device's statistics. It depends on the chip generation;
 // see CommCounters.

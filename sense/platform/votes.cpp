@@ -50,12 +50,6 @@ bool has_power_hold(u32 client) { return power_holds[client]; }
 
 bool is_dram_awake() { return wakes.count; }
 
-void release_dram_of_previous_run() {
-  constexpr bool kForced = true;
-  end_dram_access();
-  power_domains[kDramDomain].release(kForced);
-}
-
 void client_level_vote(u32 client, ActivityLevel level) { levels[client] = {static_cast<u32>(level), 0}; }
 ClientActivityLevels highest_activity_levels() {
   return {std::ranges::max(levels, {}, &ClientActivityLevels::highest).highest,

@@ -14,8 +14,6 @@ inline void vote_for_dram(DramClient client, bool on) {
   dram_wake_vote(client, on);
 }
 bool is_dram_awake();
-// Call this before the first vote. If only the image has restarted, its previous run may not have withdrawn its votes.
-void release_dram_of_previous_run();
 
 class DramHold {
  public:

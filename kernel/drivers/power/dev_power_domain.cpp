@@ -28,6 +28,8 @@ KSQ_status PowerDomain::start(PowerDomain* parent) {
   watched_ = on_time_limit || duty_limit;
   count_ = 0;
   ready_ = false;
+  // If only the image has restarted, its previous run may have left the domain on.
+  if (is_enabled()) set_control_bits(false);
   on_time_ = off_time_ = 0;
   changed_at_ = now();
   return KSQ_ST_OK;

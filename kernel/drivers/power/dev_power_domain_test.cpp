@@ -66,6 +66,14 @@ TEST_F(PowerDomainTest, IsOnWhileAnyUserHasEnabledIt) {
   EXPECT_THROW(domain.release(), Stopped);
 }
 
+// If only the image restarts, the control register keeps its value.
+TEST_F(PowerDomainTest, IsOffAfterItsStart) {
+  PowerDomain domain({kControl, 4}, kPlain);
+  control.set(0, kPlain.on_mask | kOther.on_mask);
+  EXPECT_EQ(domain.start(), KSQ_ST_OK);
+  EXPECT_EQ(gates(), kOther.on_mask);
+}
+
 TEST_F(PowerDomainTest, ForcedPowerOffDoesNotChangeTheNumberOfUsers) {
   PowerDomain domain({kControl, 4}, kPlain);
   EXPECT_EQ(domain.start(), KSQ_ST_OK);

@@ -57,7 +57,7 @@ void exchange_indices() {
 }  // namespace
 
 void gp_dma_channel_setup() {
-  release_dram_of_previous_run();
+  end_dram_access();
   dma = gp_dma_channel_init(0, tl_scm_dma_done);
 }
 void tl_scm_dma_done() { ignore(KSQ_semaphore_signal(&done)); }
