@@ -77,8 +77,8 @@ TEST_F(Colours, AreConvertedToTheGamutOfEachTelevision) {
   }
 }
 
-// Until the host knows the colour space of the panel, the colours are converted to sRGB.
-TEST_F(Colours, AreNoLongerConvertedWhenTheHostKnowsThePanelsColourSpace) {
+// As long as the host answers that the panel's colour space is unknown, the colours are converted to sRGB.
+TEST_F(Colours, AreNotConvertedOnceThePanelsColourSpaceIsKnown) {
   ScreenColourSpace space = kUnknownSpace;
   driver.link.answer(driver_calls::screen_space, [&] { return u32{space}; });
   driver.restart_display();
@@ -123,8 +123,8 @@ TEST_F(Colours, NoFrameBeginsOnceTheHostHasSwitchedTheDisplayOff) {
   EXPECT_FALSE(machine.session.syslog.has_line("is lost"));
 }
 
-// The correction of the white point makes white darker, so the panel is brighter meanwhile. When the correction ends, the
-// firmware notifies the host before the next frame.
+// The correction of the white point makes white darker, so the panel is brighter meanwhile. When the correction ends,
+// the firmware notifies the host before the next frame.
 TEST_F(Colours, HostCanSwitchTheDisplayOffWhenTheWhitePointChanges) {
   constexpr u32 kMatrix = 9, kCorrection = 5;
   constexpr s64 kOne = s64{1} << 32;

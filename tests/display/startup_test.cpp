@@ -80,7 +80,7 @@ TEST(DisplayStart, SucceedsWhileTheManagementControllerAnswersThePreviousRun) {
 }
 
 // Both runs have asked the controller for the address of its memory, so the address arrives twice.
-TEST(DisplayStart, SwitchesThePanelOnAfterARestartBeforeTheManagementControllersFirstAnswer) {
+TEST(DisplayStart, SucceedsAfterARestartBeforeTheManagementControllerAnswers) {
   host::DisplayMachine machine;
   machine.controller.delay = 3 * soc::kMillisecond;
   machine.session.start();

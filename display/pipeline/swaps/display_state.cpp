@@ -137,7 +137,8 @@ void UnifiedPipeline::enable_timings_gated(bool on) {
 void UnifiedPipeline::set_device_power(bool on) {
   if (std::exchange(has_device_power_, on) == on) return;
   if (!on) {
-    pipe_.wait_until_idle();  // if only this image has restarted, the previous run's last frame may still be running
+    // If only this image has restarted, the previous run's last frame may still be running.
+    pipe_.wait_until_idle();
     pipe_.stream.has_power = false;
   }
   const IoStatus status = set_display_power_gates(on);

@@ -123,7 +123,7 @@ u32 write_to_fifo(std::span<const u8> bytes) {
   return length;
 }
 
-// Sends the packets that the ring contains now, and returns whether there were any. Later packets wait for the next
+// Sends the packets that are in the ring now, and returns whether there were any. Later packets wait for the next
 // call. Otherwise, replies would have to wait as long as reports arrive faster than the host reads them. A packet stays
 // in the ring until all of it is sent, since it must be repeated if the destination changes.
 bool send_packets(PacketRing& ring) {
@@ -149,8 +149,8 @@ bool send_packets(PacketRing& ring) {
       if (wait_for_space_in_host_ring(pause)) begun = 0;
       pause = std::min(2 * pause, kMaxHostRingCheckPause);
     }
-    // While a reply waits, only the next bulk report is still sent. The reply has also signalled `to_send`, so the other
-    // bulk reports follow right after it.
+    // While a reply waits, only the next bulk report is still sent. The reply has also signalled `to_send`, so the
+    // other bulk reports follow right after it.
     if (left && reply_waits && &ring == &bulk) left = ring.first_packet_size();
   }
   log_transfer();
