@@ -55,14 +55,7 @@ class PanelLink {
   // running such a function, because the gate is open while a packet waits in the link's queue.
   template <typename Action>
   IoStatus run_change(Action action) {
-    return workloop_->runAction([&] {
-      while (is_changing_) ignore(workloop_->sleep(&is_changing_));
-      is_changing_ = true;
-      const IoStatus status = action();
-      is_changing_ = false;
-      ZLKWorkloop::wakeup(&is_changing_);
-      return status;
-    });
+    return workloop_->runExclusiveAction(is_changing_, action);
   }
 
   // The steps of starting and stopping the link. After `enableInterface`, the clock can be switched to high speed,

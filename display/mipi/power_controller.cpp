@@ -53,15 +53,7 @@ IoStatus VelkoPYXMIPIPowerController::panelPowerSequence(bool on) {
 
 // Both the host and the framebuffer may call this. A second call waits until the first one is complete.
 IoStatus VelkoPYXMIPIPowerController::handleSetPower(bool on, u64* earliest_light) {
-  const auto workloop = getWorkloop();
-  return workloop->runAction([&] {
-    while (is_switching_) ignore(workloop->sleep(&is_switching_));
-    is_switching_ = true;
-    const IoStatus status = switch_power(on, earliest_light);
-    is_switching_ = false;
-    ZLKWorkloop::wakeup(&is_switching_);
-    return status;
-  });
+  return getWorkloop()->runExclusiveAction(is_switching_, [&] { return switch_power(on, earliest_light); });
 }
 
 IoStatus VelkoPYXMIPIPowerController::switch_power(bool on, u64* earliest_light) {

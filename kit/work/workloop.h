@@ -47,6 +47,19 @@ class ZLKWorkloop : public ZLKObject, public Gate {
   IoStatus sleep(const void* event, u64 timeout = 0);  // 0: no limit
   static void wakeup(const void* event, bool one = false) { ignore(_ksq_workloop_wakeup(event, one)); }
 
+  // Runs an action that may open the gate while it sleeps. Other actions with the same flag wait until it is complete.
+  template <typename Action>
+  IoStatus runExclusiveAction(bool& is_running, Action action) {
+    return runAction([&] {
+      while (is_running) ignore(sleep(&is_running));
+      is_running = true;
+      const IoStatus status = action();
+      is_running = false;
+      wakeup(&is_running);
+      return status;
+    });
+  }
+
   KSQ_workloop& getKernelWorkloop() { return *this; }
   void run() { _ksq_workloop_run(this, false); }
 };
