@@ -56,8 +56,12 @@ class Gexpo {
   GXVStatus cancel_swaps_from(u64 time);
   GXVStatus drop_client_swaps_gated(const SwapClient* client);
   GXVStatus is_surface_releasable(u32 surface_id, bool* releasable) const;
+  // For the host's driver, whose waits have no time limit. It may pass any number of milliseconds.
+  GXVStatus wait_for_swap(bool once, u32 swap_id, u32 mode, u32 /*milliseconds*/) {
+    return wait_for_swap_with_limit(once, swap_id, mode, 0);
+  }
   // `milliseconds` limits the time; 0: no limit.
-  GXVStatus wait_for_swap(bool once, u32 swap_id, u32 mode, u32 milliseconds);
+  GXVStatus wait_for_swap_with_limit(bool once, u32 swap_id, u32 mode, u32 milliseconds);
 
   u32 display_width() const { return width_; }
   u32 display_height() const { return height_; }

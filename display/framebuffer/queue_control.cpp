@@ -112,7 +112,7 @@ bool Gexpo::can_wait_for_swap() const {
          !(link_is_serving_nested_call() && _ksq_event_source_on_current_thread(&workloop));
 }
 
-GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 milliseconds) {
+GXVStatus Gexpo::wait_for_swap_with_limit(bool once, u32 swap_id, u32 mode, u32 milliseconds) {
   const bool must_not_wait = mode & kDoNotWait;
   mode &= ~kDoNotWait;
   if (mode == kPowerIsOn || mode == kPowerIsOff) {

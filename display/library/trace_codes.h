@@ -35,7 +35,7 @@ enum class TraceCode : u32 {
 
   // The host waits for a swap, whose ID is the first argument.
   host_wait_started = 0x3180'0018,  // ID of the last shown swap, whether the call must return immediately
-  host_wait_reason = 0x3180'003C,   // reason, see Gexpo::wait_for_swap()
+  host_wait_reason = 0x3180'003C,   // reason, see Gexpo::wait_for_swap_with_limit()
 
   // Frames
   frames_blocked = 0x3180'0134,        // mask of missing conditions, see UnifiedPipeline::can_begin_swap()

@@ -310,6 +310,12 @@ TEST_F(HostCalls, ReturnWhetherTheDisplayHasPower) {
   check_answers(kPowerIsOff, kPowerIsOn);
 }
 
+TEST_F(HostCalls, WaitForASwapWithoutATimeLimit) {
+  driver.wait(driver.show({}, 1));
+  const u32 swap = driver.show({}, 2);  // displayed with the panel's next refresh, 16 ms later
+  EXPECT_EQ(link.call(host_calls::wait_for_swap, false, swap, kUntilEnded, 1), CallStatus());
+}
+
 // While the host handles the debug information that it has requested, it may request more, or make another call that
 // needs the framebuffer's gate.
 TEST_F(HostCalls, CanBeMadeWhileTheHostHandlesDebugInformation) {

@@ -95,5 +95,5 @@ GXVStatus BootDisplay::pyx_swap_end_set(const BootSwapEnd&) {
 }
 
 GXVStatus BootDisplay::pyx_swap_wait_set(const BootSwapWait& wait) {
-  return framebuffer_.wait_for_swap(false, wait.swap_id, wait.mode, wait.milliseconds);
+  return framebuffer_.wait_for_swap_with_limit(false, wait.swap_id, wait.mode, wait.milliseconds);
 }
