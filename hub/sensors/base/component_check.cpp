@@ -46,7 +46,7 @@ void ComponentCheck::print(Event event, TaggedWriter& out) const {
   std::snprintf(text, sizeof text, "%-6s: ts=%llu samples=%u/%u last=%llu", kEventNames[event],
                 printed(entry.time), entry.samples, entry.deliveries_to_host,
                 printed(entry.last_sample_time));
-  out << text;
+  _hmx_tlv_append_end(out << text);
 }
 
 void ComponentCheck::snapshot_registers() {

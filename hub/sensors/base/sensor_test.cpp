@@ -374,7 +374,7 @@ TEST_F(Sensor, RecordsTheTimeAtWhichSamplesStopped) {
   EXPECT_EQ(check_text(2).find("recvr : ts=0 "), std::string::npos);
   EXPECT_TRUE(
       check_text(0).starts_with("raw=[0, 20000]\nsmp=[20000, 20000]\nbat=[20000, 20000, 0]\nenable: ts="));
-  EXPECT_NE(check_text(3).find("power=[1]\nlockup=[255]\nopmode=[0]\n"), std::string::npos);
+  EXPECT_NE(check_text(3).find("\npower=[1]\nlockup=[255]\nopmode=[0]\n"), std::string::npos);
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
 }
 

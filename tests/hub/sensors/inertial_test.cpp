@@ -258,14 +258,17 @@ TEST(Bmi282, GyroscopeReportIntervalIsHalfItsSampleInterval) {
   EXPECT_NEAR(static_cast<double>(gyroscope.reports.size()), 100, 5);
 }
 
-TEST(Bmi282, DiagnosticTextListsValuesOnSeparateLines) {
+TEST(InertialSensors, DiagnosticTextListsValuesOnSeparateLines) {
   using namespace std::string_literals;
   const std::string end_of_line = "\3"s, text = "\2"s;  // types of the items that form the text
-  Booted machine(Chip::bmi282);
-  const auto items = machine.driver.service("accel").get(kFirstComponentCheckText).data;
-  const std::string check(reinterpret_cast<const char*>(items.data()), items.size());
-  EXPECT_NE(check.find("power-mode="), std::string::npos);
-  EXPECT_NE(check.find("]\0"s + end_of_line + text + "raw=["), std::string::npos);
+  for (const auto& [chip, line] :
+       {std::pair(Chip::bmi282, "power-mode="), {Chip::bmi284, "dc=["}, {Chip::bmi284tc, "dc=["}}) {
+    Booted machine(chip);
+    const auto items = machine.driver.service("accel").get(kFirstComponentCheckText).data;
+    const std::string check(reinterpret_cast<const char*>(items.data()), items.size());
+    EXPECT_NE(check.find(end_of_line + text + line), std::string::npos) << line;
+    EXPECT_NE(check.find("]\0"s + end_of_line + text + "raw=["), std::string::npos) << line;
+  }
 }
 
 TEST(SamplesOfAnHour, ArriveCompletelyWithTheirTimes) {

@@ -128,8 +128,9 @@ void Bmi284::deliver_entry(const Entry& entry, u64 time, bool is_last) {
 
 void Bmi284::printStatus(u32 section, TaggedWriter& out) {
   if (section != 0) return;
-  out << "fifo-ths=" << fifo_.watermark() << " (" << fifo_divisor_ << ") en=" << enabled_
-      << "raw-intvl=" << base_interval_ << "dc=[" << divisors_[0] << ", " << divisors_[1] << "]";
+  _hmx_tlv_append_end(out << "fifo-ths=" << fifo_.watermark() << " (" << fifo_divisor_
+                          << ") en=" << enabled_);
+  print_rates(out);
 }
 
 namespace {

@@ -59,3 +59,8 @@ IoStatus Bmi284Family::verify_trim_checksum(std::span<const u16> words, u16 expe
           check == expected ? "success" : "error", expected, check);
   return check == expected ? IoStatus::ok : IoStatus::device_error;
 }
+
+void Bmi284Family::print_rates(TaggedWriter& out) const {
+  _hmx_tlv_append_end(out << "raw-intvl=" << base_interval_);
+  _hmx_tlv_append_end(out << "dc=[" << divisors_[0] << ", " << divisors_[1] << "]");
+}

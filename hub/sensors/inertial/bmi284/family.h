@@ -25,6 +25,8 @@ class Bmi284Family : public FifoImu {
   // Verifies the checksum of the factory data.
   IoStatus verify_trim_checksum(std::span<const u16> words, u16 expected) const;
 
+  void print_rates(TaggedWriter& out) const;  // the last lines of printStatus()
+
   void deliver_entry(const Entry& entry, u64 time, bool is_last) override;
 
   u16 manufacturer_ = 0, chip_ = 0;

@@ -149,8 +149,8 @@ Bmi284tc::Entry Bmi284tc::decode(Bytes entry) const {
 
 void Bmi284tc::printStatus(u32 section, TaggedWriter& out) {
   if (section != 0) return;
-  out << "fifo-ths=" << fifo_.watermark() << " en=" << powered_ << "raw-intvl=" << base_interval_ << "dc=["
-      << divisors_[0] << ", " << divisors_[1] << "]";
+  _hmx_tlv_append_end(out << "fifo-ths=" << fifo_.watermark() << " en=" << powered_);
+  print_rates(out);
 }
 
 namespace {
