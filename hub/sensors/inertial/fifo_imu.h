@@ -109,7 +109,7 @@ class FifoImu : public HMXImuDriver {
   // Returns the interval between two entries of the FIFO, from which the watermark is calculated.
   virtual u32 fifo_entry_interval() const { return base_interval_; }
   virtual bool accepts_time_base(const TimeBase::ClockDurations& values) const {
-    return values.a && values.c && values.percentage;
+    return values.a && values.percentage;
   }
   virtual void on_time_base_changed();
   // Notifies a part's clients of its report interval and sample interval.

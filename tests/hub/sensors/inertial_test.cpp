@@ -103,6 +103,11 @@ TEST_P(InertialSensor, RefusesAnImpossibleClockPeriod) {
   EXPECT_EQ(accelerometer.set(kTimeBaseProperty, without_unit), IoStatus::bad_argument);
   EXPECT_EQ(accelerometer.set(kTimeBaseProperty, likely), IoStatus::ok);
   EXPECT_EQ(Reader(accelerometer.get(kTimeBaseProperty).data).read<u32>(), 10'010u);
+
+  const std::array<u32, 4> single_clock{3, 10'020, 100, 0};
+  const bool has_two_clocks = GetParam() == Chip::bmi262 || GetParam() == Chip::bmi282;
+  EXPECT_EQ(accelerometer.set(kTimeBaseProperty, single_clock),
+            has_two_clocks ? IoStatus::bad_argument : IoStatus::ok);
 }
 
 TEST_P(InertialSensor, MeasuresCorrectlyWithAnyRangeAndClock) {
