@@ -7,6 +7,7 @@
 #include "common/two_wire_word.h"
 #include "hub/buses/register_port.h"
 #include "hub/native/framework.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/host/io_reporting.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/processor.h"
@@ -41,6 +42,16 @@ struct Memory : soc::ChipWithRegisters {
   u32 starts = 0;
 };
 
+// The master must get all commands of a transfer without interruption.
+struct WatchedBus : soc::CommandBus {
+  using CommandBus::CommandBus;
+  void write(u64 offset, int width, u64 value) override {
+    constexpr u64 kCommands = 0;
+    EXPECT_FALSE(offset == kCommands && KSQ_are_interrupts_enabled());
+    CommandBus::write(offset, width, value);
+  }
+};
+
 struct Board {
   Board() {
     native_start_services();
@@ -51,7 +62,7 @@ struct Board {
 
   NativeChip surroundings;
   soc::TwoWireBus wires;
-  soc::CommandBus model{surroundings, wires, kLine};
+  WatchedBus model{surroundings, wires, kLine};
   NativeRegisterWindow window{kWindow, 0x1000, model};
   CommandBus bus{{kWindow, 0x1000}, {.line = kLine, .time_limit = 10'000, .max_write_size = 255}};
   Memory chip;

@@ -80,7 +80,10 @@ KSQ_status CommandBus::transfer(std::span<const u32> commands, u8* buffer, u32 s
   if (!ends || commands.size() > max_write_size || size > max_read_size) return KSQ_ST_INVALID;
   const Reservation reservation(*this);
   if (reservation.status) return reservation.status;
-  for (const u32 command : commands) write(*this, Commands{command});
+  {
+    const InterruptGuard off;  // an interruption would leave the master without commands during the transfer
+    for (const u32 command : commands) write(*this, Commands{command});
+  }
   if (const KSQ_status status = complete(size)) return status;
   for (u32 i = 0; i < size; ++i) buffer[i] = receive();
   return KSQ_ST_OK;
