@@ -150,6 +150,30 @@ TEST_F(WatchTest, TouchesAreReportedWhileTheAlwaysOnImageRestarts) {
   }
 }
 
+// When the always-on image restarts, it clears the rings in its memory. If the sensing image is sending a message at
+// that moment, it still stores its new position there. This message requests power for copying a touch to the host.
+TEST_F(WatchTest, TouchIsReportedAlthoughTheAlwaysOnImageRestartsDuringAMessage) {
+  const auto position = [&]() -> u32& {
+    constexpr u64 kWriteIndex = 128;  // of the first ring, which is for such requests
+    return watch.hub.session.variable("HMX_sensing_region", 12'288).at<u32>(kWriteIndex);
+  };
+  host::SensingHost& host = watch.sensing->host;
+  for (const CommInterface device : {kMerva, kTelurix, kFerrane})  // they would also send messages
+    ASSERT_TRUE(
+        becomes_true(2, [&] { return host.set(device, kDeviceModeReportId, {0}).status == IoStatus::ok; }));
+  host.receive_through_ring(8192);
+  ASSERT_EQ(host.set(kComm, kSetWakeMode, {kWakeByReport}).status, IoStatus::ok);
+  watch.run_for(soc::kSecond);
+  const u32 before = position();
+  watch.sensing->touch->scan([](double) { return std::vector<soc::Finger>{{11, 15}}; });
+  ASSERT_TRUE(watch.sensing->session.run_until([&] { return position() != before; }));
+  watch.reload_firmware(watch.hub);
+  watch.run_for(soc::kMillisecond);
+  position() = 64;
+  watch.run_for(2 * soc::kSecond);
+  EXPECT_EQ(watch.reported.touches, 1u);
+}
+
 // The sensing image evaluates the light together with the wrist's acceleration, which the always-on image measures.
 TEST(FirstGenerationWatch, MissesNoHeartBeatWhileTheAlwaysOnImageRestarts) {
   Watch watch({"hubfw", "sensefw_wx73"});

@@ -1,6 +1,7 @@
 #include "sense/platform/links/mbox_ll_endpoint.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "kernel/crash.h"
@@ -37,10 +38,12 @@ constexpr iop_ringbuffer_callbacks iop_ringbuffer_ops = {
         },
 };
 
-// The other side clears its memory when it restarts.
+// The other side clears its memory when it restarts. Only the beginning of a ring shows this reliably: if this side is
+// using the ring at that moment, it still writes its index afterwards.
 bool is_cleared(const SharedRing& ring) {
-  const auto is_nothing = [](std::byte byte) { return byte == std::byte{}; };
-  return std::all_of(ring.base, ring.base + ring.data, is_nothing);
+  u64 size_and_format;
+  std::memcpy(&size_and_format, ring.base, sizeof size_and_format);
+  return !size_and_format;
 }
 }  // namespace
 
@@ -148,6 +151,7 @@ bool mbox_ll_endpoint::has_usable_rings() {
 }
 
 bool mbox_ll_endpoint::has_unread_records() {
+  if (!has_usable_rings()) return false;
   const LockGuard guard(sending_);
   return is_open() && !iop_ringbuffer_is_empty(transmit_);
 }
