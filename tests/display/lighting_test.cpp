@@ -41,6 +41,30 @@ TEST(Lighting, IsDelayedOnPanelsThatWouldOtherwiseFlash) {
   EXPECT_GE(waited[1], 129 * soc::kMillisecond);
 }
 
+// The firmware calls the host before a frame. Before the host answers, it switches the display off and on and shows
+// another picture. The panel's link stays ready, because the firmware does not control it.
+TEST(Lighting, IsDelayedWhenTheHostRestartsTheDisplayWithinACall) {
+  Display display("gxv_vistub=1");
+  display.session.boot();
+  display.configure("KSF_version", 1);
+  bool restarts = false;
+  u32 swap = 0;
+  soc::Time start = 0;
+  display.driver.link.answer(driver_calls::screen_space, [&] {
+    if (std::exchange(restarts, false)) {
+      for (const bool on : {false, true}) display.driver.switch_power(on);
+      start = display.chip.now();
+      swap = display.driver.show({}, 3);
+    }
+    return 0u;
+  });
+  display.start();
+  EXPECT_TRUE(display.driver.wait(display.driver.show({}, 1)).is_shown);
+  restarts = true;
+  EXPECT_FALSE(display.driver.wait(display.driver.show({}, 2)).is_shown);
+  EXPECT_GE(display.driver.wait(swap).time - start, 129 * soc::kMillisecond);
+}
+
 // A panel loses its picture when it is switched off. It must show the picture again, whether the host or the firmware
 // lights the panel.
 TEST(Lighting, PanelShowsAPictureAgainAfterAPowerCycle) {

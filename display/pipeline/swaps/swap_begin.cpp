@@ -42,8 +42,8 @@ void UnifiedPipeline::swap_begin_gated() {
   swap_queue_.purge_cancelled_swaps();
   if (boot_options_.drops_obsolete_swaps) swap_queue_.drop_late_swaps();
   if (!swap_queue_.is_empty()) pipe_.call_host_before_frame();
-  // While the host served these calls, it may have begun another swap or switched the display off.
-  if (presenter_.pending() || !timings_enabled_) return;
+  // While the host served these calls, it may have begun another swap, or switched the display off, or off and on.
+  if (presenter_.pending() || !can_begin_swap()) return;
   if (!swap_queue_.is_empty() && is_next_swap_ready())
     begin_next_swap();
   else
