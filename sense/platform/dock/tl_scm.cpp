@@ -128,9 +128,10 @@ u32 write_to_fifo(std::span<const u8> bytes) {
 // in the ring until all of it is sent, since it must be repeated if the destination changes.
 bool send_packets(PacketRing& ring) {
   const u32 present = ring.used();
-  u32 begun = 0;  // number of bytes of the ring's first packet that are already sent
+  u32 left = present;  // number of bytes of these packets that the ring still contains
+  u32 begun = 0;       // number of bytes of the ring's first packet that are already sent
   u64 pause = kMinHostRingCheckPause;
-  for (u32 left = present; left;) {
+  while (left) {
     const auto part = ring.next(begun, left - begun);
     const bool is_remote = tl_scm_host_ring_is_used();
     if (is_remote && tl_scm_host_ring_is_replaced()) {

@@ -24,8 +24,12 @@ _ksq_semaphore answered;
 bool has_begun;  // prepare_host_memory() has prepared the access to the host's memory
 bool is_linked;  // the link has been open at least once
 
-_ksq_lock request_lock;  // guards the flags below
-bool is_requested, last_sent, awaits_answer;
+_ksq_lock request_lock;  // guards the variables below
+bool is_requested;       // whether the clients need the power
+// Whether the last request that the always-on processor has received was for power. False after its restart, and
+// corrected if it refuses a request.
+bool last_sent;
+bool awaits_answer;   // whether a thread waits in await_answer()
 u16 request_count;    // number of requests sent; an answer has the number of its request, counted from 0
 bool has_lost_power;  // the always-on processor has restarted, and has not answered the repeated request yet
 
@@ -39,7 +43,8 @@ void set_host_path_in_use(bool on) {
   modify<HostMemoryAccess>(host_path, [on](HostMemoryAccess& path) { path.in_use = on; });
 }
 
-void finish() {
+// Ends the wait in await_answer(), if a thread waits there.
+void end_wait() {
   if (std::exchange(awaits_answer, false)) ignore(KSQ_semaphore_signal(&answered));
 }
 
@@ -54,11 +59,12 @@ void send(bool on) {
   KSQ_abort("request failed");
 }
 
-// Sends a changed request. The always-on processor counts requests, so each change is sent exactly once.
+// Sends a changed request. The always-on processor counts requests, so each change is sent exactly once. If nothing has
+// changed, there will be no answer, so nothing has to wait for one.
 void send_request() {
   if (last_sent != is_requested) return send(is_requested);
   has_lost_power = false;
-  finish();
+  end_wait();
 }
 
 void gp_dma_power_answer(const Packet& answer) {
@@ -75,7 +81,7 @@ void gp_dma_power_answer(const Packet& answer) {
     last_sent = !last_sent;  // the request was refused, so the power is still in its previous state
   else
     has_lost_power = false;
-  if (last_sent || !is_requested) finish();
+  if (last_sent || !is_requested) end_wait();
 }
 
 void on_link_closed() {
@@ -84,10 +90,10 @@ void on_link_closed() {
   last_sent = false;
 }
 
-// Sends the request that could not be sent while the link was closed. A thread may still wait for the answer to an
-// earlier request, which the closed link can no longer deliver; the answer to the new request ends this wait, too. If
-// there is nothing to request, send_request() ends the wait immediately. If a thread has sent a request since the link
-// opened, its answer is still to come.
+// While the link was closed, no request could be sent, and the answers to earlier ones are lost. There are three cases:
+// - The power is needed: it is requested again. The answer also ends the wait for a lost one.
+// - The power is not needed: send_request() ends the wait for a lost answer.
+// - A thread has requested the power since the link opened: the answer is still to come.
 void on_link_opened() {
   const LockGuard guard(request_lock);
   is_linked = true;
