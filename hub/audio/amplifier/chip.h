@@ -98,8 +98,10 @@ class AmplifierChip final : public AudioNodeBase {
   GpioRunLoopEventSource interrupt_{47, KSQ_PIN_FALLS | 4 << 9};
   Phase phase_ = Phase::waiting_for_reset_release;
   u32 failed_resets_ = 0;
-  bool is_released_ = false, has_settings_ = true;
-  bool is_host_awake_ = true, is_held_for_host_ = false;
+  bool is_released_ = false;  // whether the last request to release the chip's reset has succeeded
+  bool has_settings_ = true;  // false from a reset of the running chip until its settings are written again
+  bool is_host_awake_ = true;
+  bool is_held_for_host_ = false;  // whether parts of the chip are on for the host, see hold_power_for_host()
   // Whether the last attempt to clear the chip's interrupts has failed. The interrupt line may then stay low, so that
   // new events cause no falling edge. The attempt is therefore repeated.
   bool has_missed_events_ = false;

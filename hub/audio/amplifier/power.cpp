@@ -55,19 +55,19 @@ IoStatus AmplifierPower::release(std::span<const u32> parts) {
     status = first_failure(status, released);
     if (released == IoStatus::ok) continue;
     ++unreleased_[parts[i]];
-    schedule_release_retry();
+    schedule_retry();
   }
   return status;
 }
 
-void AmplifierPower::schedule_release_retry() {
-  has_failed_releases_ = true;
+void AmplifierPower::schedule_retry() {
+  has_failed_operations_ = true;
   schedule_audio_node_retry();
 }
 
 void AmplifierPower::retry_failed_operations() {
-  if (std::exchange(has_failed_releases_, false) && retry_failed_releases() != IoStatus::ok)
-    schedule_release_retry();
+  if (std::exchange(has_failed_operations_, false) && retry_failed_releases() != IoStatus::ok)
+    schedule_retry();
 }
 
 // Repeats failed releases. Then writes all registers again, since a part's state can differ from its use count after
@@ -111,7 +111,7 @@ IoStatus AmplifierPower::set_boost_bypass(bool on) {
 IoStatus AmplifierPower::enable_shared_circuits(bool on) {
   IoStatus status = bypass_ ? set_boost_bypass(on) : IoStatus::ok;
   if (status == IoStatus::ok && common_circuits_) status = set_common_circuit_power(on);
-  if (status != IoStatus::ok) schedule_release_retry();
+  if (status != IoStatus::ok) schedule_retry();
   return status;
 }
 
@@ -145,7 +145,7 @@ IoStatus AmplifierPower::set_common_circuit_power(bool on) {
   if (status == IoStatus::ok && has_sequence) status = run_sequence();
   if (status != IoStatus::ok &&
       write_global(kCommonCircuitEnableBits | kPowerUpSequenceBit, false) != IoStatus::ok)
-    schedule_release_retry();
+    schedule_retry();
   return status;
 }
 
@@ -202,7 +202,7 @@ IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
   port_ = before[0];
   channels_[0] = before[1];
   channels_[1] = before[2];
-  if (are_users_counted && write_channels(was_started) != IoStatus::ok) schedule_release_retry();
+  if (are_users_counted && write_channels(was_started) != IoStatus::ok) schedule_retry();
   return status;
 }
 
@@ -227,7 +227,7 @@ IoStatus AmplifierPower::turn_off_all() {
   boost_ = port_ = channels_[0] = channels_[1] = UserCount(is_on);
   bypass_ = common_circuits_ = UserCount(1);
   unreleased_ = {};
-  has_failed_releases_ = false;
+  has_failed_operations_ = false;
   constexpr u32 kOrder[] = {u32{kCommonCircuits} + kAmp12En, kBoost, kBoostBypass, kCommonCircuits};
   for (const u32 part : std::span(kOrder).subspan(is_on ? 0 : 2))
     if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;

@@ -31,8 +31,9 @@ class AmplifierPower {
   // Switches the common circuits off and on, because only then does the chip run its stored register sequence. Has no
   // effect while a channel plays.
   IoStatus restart_common_circuits();
-  IoStatus enable_shared_circuits(
-      bool on);  // switches all shared parts; switching them off and on clears a fault
+  // Switches the boost converter's bypass and the common circuits if they have users. Switching them off and on clears
+  // a fault of the boost converter.
+  IoStatus enable_shared_circuits(bool on);
 
   void retry_failed_operations();  // repeats operations that have failed
   IoStatus restore_settings();     // writes all settings again after the chip has lost them
@@ -50,7 +51,7 @@ class AmplifierPower {
   IoStatus write_channels(bool is_started);
   IoStatus set_common_circuit_power(bool on);
   IoStatus run_sequence();
-  void schedule_release_retry();
+  void schedule_retry();
   IoStatus retry_failed_releases();
 
   const AmplifierCalibration& calibration_;
@@ -59,8 +60,6 @@ class AmplifierPower {
   UserCount common_circuits_{1};
   u64 boost_time_ = 0;
 
-  std::array<u32, kPartCount>
-      unreleased_{};  // number of failed releases of each part, which have to be repeated
-  bool has_failed_releases_ =
-      false;  // whether retry_failed_operations() has to repeat a release or another failed operation
+  std::array<u32, kPartCount> unreleased_{};  // number of releases of each part that must be repeated
+  bool has_failed_operations_ = false;        // whether retry_failed_operations() has something to repeat
 };

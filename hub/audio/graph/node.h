@@ -132,7 +132,7 @@ class AudioNode : public AudioNodeBase {
   static void modify_register_copy(std::span<std::byte> image, u64 offset, u32 mask, u32 value);
 
   // Ends playbacks: notifies the chains (chain.h) that have requested the state `running`. Called when the node has
-  // played all samples or has failed, and before the host resets the node or overrides its state.
+  // played all samples, and before the host resets the node or overrides its state.
   void handleIOCompletion(IoStatus status) const;
 
   template <typename Action>

@@ -20,12 +20,11 @@ class AudioNodeBase {
   // started.
   virtual IoStatus init(RunLoop&) { return IoStatus::ok; }
   virtual void start() {}
-  virtual void ready() {}                   // all services are available
-  virtual void on_controller_ready() {}     // the system's management controller is available
-  virtual void host_power_changed(bool) {}  // the host has woken (true) or fallen asleep (false)
-  virtual void wakeHint() {}                // the wrist was raised; only after registerForWakeHint()
-  virtual void retry_failed_operations() {
-  }  // repeats failed operations; only after schedule_audio_node_retry()
+  virtual void ready() {}                    // all services are available
+  virtual void on_controller_ready() {}      // the system's management controller is available
+  virtual void host_power_changed(bool) {}   // the host has woken (true) or fallen asleep (false)
+  virtual void wakeHint() {}                 // the wrist was raised; only after registerForWakeHint()
+  virtual void retry_failed_operations() {}  // only after schedule_audio_node_retry()
 
   IoStatus getProperty(u32 id, Writer& out) const;
   IoStatus getProperty32(u32 id, u32& value) const;
