@@ -127,6 +127,24 @@ TEST(SensingStart, InvalidOrderOfSetupMessagesStopsTheFirmware) {
   }
 }
 
+// While the always-on processor starts, it has already read the request for a link, but not answered it yet. If the
+// request came again now, the link would be opened twice.
+TEST(SensingStart, RequestsALinkAgainOnlyIfTheAnswerIsMissing) {
+  host::SensingMachine machine("sensefw_wx74");
+  host::Mailbox& mailbox = machine.session.mailbox;
+  u32 requests = 0;
+  for (const host::LinkEndpoint& link : machine.always_on.links)
+    mailbox[link.number].on_message([&](u64) { ++requests; });
+  mailbox.enable_reading(false);
+  machine.session.start();
+  machine.session.run_for(480 * soc::kMillisecond);
+  mailbox.enable_reading(true);
+  machine.session.run_for(300 * soc::kMillisecond);
+  EXPECT_EQ(requests, machine.always_on.links.size());
+  machine.session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(requests, 2 * machine.always_on.links.size());
+}
+
 // The image has restarted after it had read only a part of the always-on processor's answer.
 TEST(SensingStart, IgnoresUnreadSetupMessagesOfThePreviousRun) {
   constexpr u64 kReads = 0x8A'0000'0008'0000, kSetUp = 0x88'0000'0000'0000;

@@ -174,6 +174,15 @@ TEST_F(WatchTest, TouchIsReportedAlthoughTheAlwaysOnImageRestartsDuringAMessage)
   EXPECT_EQ(watch.reported.touches, 1u);
 }
 
+// The second restart comes after the sensing image has asked for new links, and before they are set up.
+TEST_F(WatchTest, CrownWorksAfterTheAlwaysOnImageRestartsTwice) {
+  watch.reload_firmware(watch.hub);
+  watch.turn_crown(90, 0.055);
+  watch.restart(watch.hub);
+  watch.run_for(soc::kSecond);
+  expect_crown_detents();
+}
+
 // The sensing image evaluates the light together with the wrist's acceleration, which the always-on image measures.
 TEST(FirstGenerationWatch, MissesNoHeartBeatWhileTheAlwaysOnImageRestarts) {
   Watch watch({"hubfw", "sensefw_wx73"});

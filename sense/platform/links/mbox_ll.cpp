@@ -6,9 +6,11 @@
 
 #include "kernel/core/context.h"
 #include "kernel/crash.h"
+#include "kernel/drivers/mailboxes/mailbox.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/threads/thread.h"
 #include "sense/platform/links/mbox_ll_endpoint.h"
+#include "sense/platform/timebase.h"
 
 mbox_ll_stats _mbox_ll_log[7];
 mbox_ll_errors mbox_ll_link_errors;
@@ -67,9 +69,46 @@ void discard_words_for_previous_run() {
     }
 }
 
+bool are_all_words_read() {
+  MailboxControl outbox;
+  return _ksq_dev_control(&KSQ_DEV_WRAPPER_OUTBOX, KSQ_MAILBOX_READ_REGISTER, KSQ_MAILBOX_CONTROL,
+                          &outbox.word) == KSQ_ST_OK &&
+         outbox.empty;
+}
+
+bool awaits_answer(const mbox_ll_endpoint& endpoint) {
+  return endpoint.state() < LinkConversation::waiting_until_ready;
+}
+
+// Waits until there are words or requests. If the other side restarts after it has read an endpoint's first word, it
+// never answers. So this word is repeated after 0.75 seconds, and then more and more rarely. Unread words are not
+// repeated, since they would fill the other side's queue. Neither are words that were read only recently: the other side
+// would answer both, and the link would be opened twice.
+void wait_for_work() {
+  constexpr u64 kFirstPause = 250'000;
+  static u64 pause, next_check;  // in microseconds
+  static bool were_read;         // whether the other side had read all words at the last check
+  if (std::ranges::none_of(layer.endpoints, awaits_answer)) {
+    pause = 0;
+    were_read = false;
+    ignore(KSQ_semaphore_wait(&layer.work));
+    return;
+  }
+  const u64 now = microseconds_now();
+  if (!pause || now >= next_check) {
+    if (were_read)
+      for (mbox_ll_endpoint& endpoint : layer.endpoints)
+        if (awaits_answer(endpoint)) endpoint.begin();
+    were_read = pause && !were_read && are_all_words_read();
+    pause = pause ? 2 * pause : kFirstPause;
+    next_check = now + pause;
+  }
+  ignore(KSQ_semaphore_wait_timeout(&layer.work, static_cast<s64>(next_check - now)));
+}
+
 void mbox_ll_rx_thread(void*) {
   discard_words_for_previous_run();
-  for (;; ignore(KSQ_semaphore_wait(&layer.work))) {
+  for (;; wait_for_work()) {
     if (__atomic_exchange_n(&layer.begins, false, __ATOMIC_ACQ_REL))
       for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.begin();
     for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.read_pending_words();
