@@ -14,6 +14,10 @@ unsigned long long now() { return HMX_get_time(); }
 
 // Functions that read and change the settings of the compensation.
 
+bool PressureController::is_active() const {
+  return is_enabled_ && accelerometer_ && sensor.output_mode == OutputMode::processed;
+}
+
 IoStatus PressureController::setProperty(u32 key, Bytes data) {
   Reader reader(data);
   if (key == kConfiguration) {
@@ -65,15 +69,11 @@ IoStatus PressureController::enable(bool on) {
   const char* const answer = !accelerometer_ ? "cannot be modified" : on ? "enabled" : "disabled";
   HMX_log(kLogDebug, "PrAs algorithm state : %s manually", answer);
   if (!accelerometer_ || std::exchange(is_enabled_, on) == on) return IoStatus::ok;
-  run(on && is_requested_ && requestedInterval());
+  run(is_active() && requestedInterval());
   return IoStatus::ok;
 }
 
-void PressureController::outputModeChanged(u32 mode) {
-  if (!is_enabled_) return;
-  is_requested_ = OutputMode(mode) == OutputMode::processed;
-  run(is_requested_ && requestedInterval());
-}
+void PressureController::outputModeChanged(u32) { run(is_active() && requestedInterval()); }
 
 void PressureController::sensorIntervalChanged(u32 interval) {
   SensorController::sensorIntervalChanged(interval);

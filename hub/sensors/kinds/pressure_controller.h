@@ -41,7 +41,7 @@ class PressureController : public SensorController {
 
   IoStatus configure(const PressureCompensation& configuration);
   IoStatus enable(bool on);
-  bool is_active() const { return is_enabled_ && is_requested_ && accelerometer_; }
+  bool is_active() const;
   void run(bool on);
   void start();
   void stop();
@@ -56,7 +56,7 @@ class PressureController : public SensorController {
 
   PressureCompensation configuration_{};
   ServiceRecord* accelerometer_ = nullptr;
-  bool is_requested_ = true, is_enabled_ = true, is_running_ = false;
+  bool is_enabled_ = true, is_running_ = false;
   u32 delayed_ = 0;  // number of pressure samples in a row that have waited in vain for an acceleration
 
   // The barometer and the accelerometer deliver their samples in batches. Each queue can hold a whole batch, and the

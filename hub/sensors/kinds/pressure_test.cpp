@@ -121,7 +121,6 @@ TEST_F(PressureCompensationTest, DeliversWaitingSamplesWhenCompensationStops) {
   EXPECT_EQ(set(kRawOutput, 0), IoStatus::ok);
   EXPECT_FALSE(accel.is_on);
   EXPECT_EQ(set(kPressureCompensationEnabled, 1), IoStatus::ok);
-  EXPECT_EQ(set(kRawOutput, 0), IoStatus::ok);
   EXPECT_TRUE(accel.is_on);
   EXPECT_EQ(set(kUncorrected, 1), IoStatus::ok);
   EXPECT_FALSE(accel.is_on);
