@@ -153,8 +153,10 @@ void Controller::stop_display(const ZLKService& device) {
   device.applyToRelations(stop, kChildren);
 }
 
+// A second call waits until the first one is complete. Otherwise, the power controller could reset the panel or switch
+// its supplies off while the first call still puts the panel to sleep.
 IoStatus Controller::setPower(bool on) {
-  return getWorkloop()->runAction([&] {
+  return getWorkloop()->runExclusiveAction(is_switching_, [&] {
     if (!on) {
       const auto device = std::exchange(device_, nullptr);
       if (!device) return IoStatus::no_mapping;

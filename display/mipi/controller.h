@@ -27,8 +27,9 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
   IoStatus setPower(bool on) override;
   bool getLinkStatus(const PYXAVDevice&, u32) override { return link_.getLinkStatus(); }
 
-  bool has_device() const {
-    return getWorkloop()->runAction([this] { return static_cast<bool>(device_); });
+  // Waits until a change by setPower() is complete.
+  bool has_device() {
+    return getWorkloop()->runExclusiveAction(is_switching_, [this] { return static_cast<bool>(device_); });
   }
 
   PanelLink& link() { return link_; }
@@ -54,7 +55,8 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
 
   VelkoPYXSynopsysMIPIDSIRootNub* nub_ = nullptr;
   Ref<VelkoPYXMIPIPowerController> power_controller_;
-  Ref<ZLKService> device_;  // exists while the panel has power; protected by the gate
+  Ref<ZLKService> device_;     // exists while the panel has power; protected by the gate
+  bool is_switching_ = false;  // whether setPower() is active; protected by the gate
   Ref<ZLKInterruptEventSource> host_interrupt_, queue_interrupt_;
   Ref<VelkoPYXMIPISACAggressorTable> rates_;  // protected by the gate
   PanelLink link_;

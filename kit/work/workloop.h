@@ -49,14 +49,14 @@ class ZLKWorkloop : public ZLKObject, public Gate {
 
   // Runs an action that may open the gate while it sleeps. Other actions with the same flag wait until it is complete.
   template <typename Action>
-  IoStatus runExclusiveAction(bool& is_running, Action action) {
+  auto runExclusiveAction(bool& is_running, Action action) {
     return runAction([&] {
       while (is_running) ignore(sleep(&is_running));
       is_running = true;
-      const IoStatus status = action();
+      const auto result = action();
       is_running = false;
       wakeup(&is_running);
-      return status;
+      return result;
     });
   }
 

@@ -269,7 +269,7 @@ TEST_F(RunModesWithPanel, HostCanStopTheLinkDuringAResetOrPowerOff) {
 }
 
 // The link's controller removes the panel's service and stops the link. Meanwhile, the host switches the panel on, which
-// creates a new service for the same link, and off again.
+// creates a new service for the same link, and off again. The panel must be asleep before its supplies are switched.
 TEST_F(RunModesWithPanel, PanelsOldAndNewServiceDoNotStopTheLinkTogether) {
   constexpr u32 kControllerEndpoint = 36, kPowerEndpoint = 37, kSetLinkPower = 8, kSetPanelPower = 0;
   ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
@@ -286,6 +286,7 @@ TEST_F(RunModesWithPanel, PanelsOldAndNewServiceDoNotStopTheLinkTogether) {
   host::AvSession(machine.sessions(kControllerEndpoint), "pyxav-controller-zorc").command(kSetLinkPower, 32);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
 TEST_F(RunModeManager, PipeIsResetWhenTheControllerRequestsIt) {
