@@ -7,6 +7,7 @@
 
 #include "display/pipeline/panel/dimming_records.h"
 #include "display/protocol/frame_info.h"
+#include "display/protocol/registry_calls.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/av_session.h"
 #include "host/display/panel_driver.h"
@@ -94,6 +95,23 @@ TEST_F(RunModeManager, CanChangeAtAnyMoment) {
   EXPECT_TRUE(driver.wait(last).is_shown);
   EXPECT_EQ(driver.completions.size(), driver.started_swaps);
   EXPECT_GT(controller.frames, 30u);
+}
+
+// When the display is switched on, it enters the selected mode. Meanwhile, it asks the host for the panel's timing.
+TEST_F(RunModeManager, CannotChangeWhileTheDisplayEntersTheSelectedMode) {
+  CallStatus answer;
+  driver.switch_power(false);
+  EXPECT_EQ(set_normal(true), CallStatus());
+  driver.link.answer(driver_calls::read_config_values,
+                     [&](const HostRegistryKey& key, u32, InOut<ConfigValues> values) {
+                       answer = set_normal(false);
+                       (*values.to)[0] = driver.registry.node.at(key.data())[0];
+                       return 1u;
+                     });
+  driver.switch_power(true);
+  EXPECT_EQ(answer, CallStatus(GXV_BUSY));
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  EXPECT_EQ(set_normal(false), CallStatus());
 }
 
 TEST_F(RunModeManager, CanChangeAfterTheCoprocessorHasSlept) {

@@ -42,7 +42,7 @@ GXVStatus RunModeManager::apt_normal_mode_changed() {
   const RunMode wanted = normal_mode_ ? RunMode::normal : RunMode::automatic;
   if (normal_mode_ && (is_unavailable_ || !allows_normal_ || pipe_.is_headless)) return GXV_UNSUPPORTED;
   if (target_ == wanted) return GXV_OK;
-  if (is_changing_) {
+  if (is_changing_ || is_entering_target_) {
     log_error("GXV %s: run mode change already pending\n", __func__);
     return GXV_BUSY;
   }
@@ -195,6 +195,14 @@ GXVStatus RunModeManager::enter_mode_or_fall_back(RunMode target) {
   log_error("GXV %s: set_run_mode failed with 0x%x\n", "ready_for_run_mode_change", status);
   target_ = RunMode::automatic;
   static_cast<void>(set_run_mode(target_));
+  return status;
+}
+
+// The firmware may call the host during this change. The host must not change the mode before it answers.
+GXVStatus RunModeManager::enter_target_run_mode() {
+  is_entering_target_ = true;
+  const GXVStatus status = enter_mode_or_fall_back(target_);
+  is_entering_target_ = false;
   return status;
 }
 

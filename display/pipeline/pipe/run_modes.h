@@ -39,7 +39,7 @@ class RunModeManager final : public PropertyOwner, UPTSQManager::Listener {
   void did_power_on() { static_cast<void>(set_run_mode(RunMode::automatic)); }
   // Enters the selected mode. To enter or leave normal mode, the panel's timings must run, because only then can the
   // display's controller take over the frames from this core or return them.
-  GXVStatus enter_target_run_mode() { return enter_mode_or_fall_back(target_); }
+  GXVStatus enter_target_run_mode();
   void prepare_to_stop_timing_generator() {
     if (is_normal()) static_cast<void>(set_run_mode(RunMode::automatic));
   }
@@ -83,6 +83,7 @@ class RunModeManager final : public PropertyOwner, UPTSQManager::Listener {
   std::optional<bool> was_normal_;  // last value of "NormalModeActive" in the host's registry
 
   bool is_changing_ = false, has_timeout_ = true;
+  bool is_entering_target_ = false;  // whether enter_target_run_mode() is active
   // The mode that was requested; empty again while the change to it is being made.
   std::optional<RunMode> requested_;
   GXVStatus status_{};  // result of the last change of the mode
