@@ -114,6 +114,16 @@ TEST_F(RunModeManager, CannotChangeWhileTheDisplayEntersTheSelectedMode) {
   EXPECT_EQ(set_normal(false), CallStatus());
 }
 
+// The first change to normal mode requests memory from the host, which switches the display off before it answers.
+TEST_F(RunModeManager, NormalModeDoesNotBeginIfTheHostSwitchesTheDisplayOff) {
+  machine.session.on_statement = [&](const host::TranscriptEntry& entry) {
+    if (entry.place == "call D451") driver.switch_power(false);
+  };
+  EXPECT_EQ(set_normal(true), CallStatus(GXV_UNSUPPORTED));
+  driver.switch_power(true);
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+}
+
 TEST_F(RunModeManager, CanChangeAfterTheCoprocessorHasSlept) {
   for (const bool normal : {true, false, true}) {
     machine.session.management.request_power(KSQ_POWER_SLEEP);

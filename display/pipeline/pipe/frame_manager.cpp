@@ -65,7 +65,8 @@ bool UPTSQManager::start_engine() {
   if (!engine_) engine_ = GXVPIODMAManager::create({.registers = pipe_.stream.window()});
   if (engine_ && !commands_)
     commands_ = GXVVelkoRegStmAPIODMA::create(engine_, {.words = kWords, .has_contiguous_commands = true});
-  if (!commands_) return false;
+  // The host may have switched the display off before it provided the memory for the commands.
+  if (!commands_ || !pipe_.stream.has_power) return false;
   engine_->gate.runAction([this] { commands_->discard_commands_gated(); });
   queued_ = 0;
   pipe_.stream.attachBackEnd(commands_.get());
