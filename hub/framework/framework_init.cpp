@@ -1,5 +1,6 @@
 #include <array>
 
+#include "hub/framework/board/wake_line.h"
 #include "hub/framework/devices.h"
 #include "hub/framework/dram/access.h"
 #include "hub/framework/dram/client.h"
@@ -28,6 +29,7 @@ void HMX_gpio_table_apply(u32 table) {
 void HMX_board_gpio_init() {
   HMX_gpio_table_apply(0);
   if (const u32 target = hub_patch_board_target.read()) HMX_gpio_table_apply(target);
+  HMX_board_wake_line_init();
 }
 
 DRAM_CODE void HMX_board_early_init() {

@@ -15,6 +15,8 @@ void assert_ok(KSQ_status status) {
 }
 }  // namespace
 
+void HMX_board_wake_line_init() { assert_ok(pins.configure(kWakeLinePin, KSQ_PIN_INPUT, nullptr)); }
+
 void HMX_board_wake_line_request(u32 requester, bool on) {
   const LockGuard guard(lock);
   const u32 before = requesters;

@@ -110,6 +110,15 @@ TEST_F(Application, SetsAndReadsPins) {
   EXPECT_EQ(Reader(application.get(kWakePinMask).data).read<u32>(), 1u);
 }
 
+// If only the image restarts, the pins keep their levels.
+TEST_F(Application, ReleasesTheWakeLineAfterARestart) {
+  constexpr u32 kWakePin = 99;
+  EXPECT_EQ(command(kHoldWakeLine, u32{1}), IoStatus::ok);
+  machine.restart();
+  ASSERT_TRUE(session.run_until(session.is_up));
+  EXPECT_FALSE(machine.board.pins.level(kWakePin));
+}
+
 // While the host sleeps, "accel" stores reports, but "gyro" does not. The host has started each endpoint once.
 TEST_F(Application, CountsReplaysOnlyOfEndpointsThatStoreReports) {
   const auto list = application.command(kGetProperty, bytes_of(kEndpointList), 8192);
