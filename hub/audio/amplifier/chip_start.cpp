@@ -72,9 +72,11 @@ IoStatus AmplifierChip::identify() {
   return status != IoStatus::ok || (identity & kMask) == (kExpected & kMask) ? status : IoStatus::not_ready;
 }
 
-// If only the image has restarted, channels of its previous run can still be on.
+// If only the image has restarted, channels of its previous run can still be on. If the boost converter has failed
+// meanwhile, it works again after its bypass has been off.
 IoStatus AmplifierChip::configure_power() {
   IoStatus status = write(kChannelEnable, 0);
+  if (status == IoStatus::ok) status = change(kBoostBypass, 1, false);
   if (status == IoStatus::ok) status = write_settings();
   return status == IoStatus::ok ? configure_interrupts(true) : status;
 }

@@ -255,10 +255,11 @@ TEST_F(Haptics, ContinueWhileTheHostSleeps) {
 
 // The chip keeps the power of the audio hardware while the image restarts.
 TEST_F(Haptics, WorkAfterTheImageHasRestartedDuringATap) {
-  constexpr u32 kChannels = 0x4400;
+  constexpr u32 kChannels = 0x4400, kBoostFailure = 1 << 21;
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_EQ(haptics.tap(1), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
+  amplifier.raise(kBoostFailure);
   machine.restart();
   ASSERT_TRUE(machine.session.run_until(machine.session.is_up));
   machine.driver.start();
