@@ -34,14 +34,14 @@ constexpr soc::Time kActivityReportInterval = 2560 * soc::kMillisecond;
 
 AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
     : session_(session),
+      memory_(session.memory.allocate(kMemorySize)),
       next_sample_(session.chip, [this] { measure_motion_sample(); }),
       next_activity_(session.chip, [this] { send_wearer_activity(); }) {
-  const Buffer memory = session.memory.allocate(kMemorySize);
   u64 offset = 0;
   for (const auto& [name, endpoint, interface, rings] : kLinks) {
     links.emplace_back(session, endpoint,
                        LinkConfig{LinkHandshake::wait_for_go_message, LinkActivation::always_on, rings},
-                       RingFormat{}, LinkMemory{memory.address, memory.bytes.first(kMemorySize), offset});
+                       RingFormat{}, LinkMemory{memory_.address, memory_.bytes.first(kMemorySize), offset});
     session.protocols[endpoint].endpoint = name;
     offset += rings.total();
   }
@@ -85,6 +85,11 @@ void AlwaysOnProcessor::set_activity_reports_enabled(bool on) {
 }
 
 bool AlwaysOnProcessor::is_up() const { return std::ranges::all_of(links, &LinkEndpoint::is_open); }
+
+void AlwaysOnProcessor::restart() {
+  for (LinkEndpoint& link : links) link.begin();
+  std::ranges::fill(memory_.bytes, std::byte{});
+}
 
 void AlwaysOnProcessor::handle_motion_command(const RingRecord& record) {
   PacketReader packets(record.payload);

@@ -16,6 +16,8 @@ class AlwaysOnProcessor {
   explicit AlwaysOnProcessor(Session& session);
 
   bool is_up() const;  // returns whether all endpoints are open
+  // Restarts this processor, which clears its memory and then waits until the coprocessor opens the endpoints again.
+  void restart();
 
   std::deque<LinkEndpoint> links;  // motion, power of shared blocks, and detents
 
@@ -64,6 +66,7 @@ class AlwaysOnProcessor {
   void set_dma_power(bool on);
 
   Session& session_;
+  const Buffer memory_;  // contains the rings of all links
   soc::Alarm next_sample_, next_activity_;
   u32 period_ = 0, latency_ = 0;  // in microseconds
   struct TimedSample {

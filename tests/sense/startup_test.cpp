@@ -155,6 +155,27 @@ TEST(SensingStart, IgnoresUnreadSetupMessagesOfThePreviousRun) {
   }
 }
 
+// The image detects that the always-on processor has restarted when it uses the cleared rings. Just before that, it may
+// have written an index there.
+TEST(SensingStart, AlwaysOnProcessorCanRestartWhileItsMessagesAreRead) {
+  constexpr u32 kDetentLinkIndex = 2;
+  constexpr u8 kMotionSamples = 4;
+  constexpr std::array<std::byte, 44> kMessage{};
+  host::SensingMachine machine("sensefw_wx74");
+  machine.session.boot();
+  machine.session.run_until([&] { return machine.host.devices.contains(kTelurix); });
+  for (soc::Time delay = 0; delay < 15 * soc::kMicrosecond; delay += soc::kMicrosecond / 2) {
+    for (int i = 0; i < 4; ++i)
+      EXPECT_EQ(
+          machine.always_on.links[kDetentLinkIndex].send(std::array{PayloadPart(kMessage)}, kDetentInterface),
+          RingStatus::written);
+    machine.session.run_for(delay);
+    machine.always_on.restart();
+    ASSERT_NO_THROW(machine.host.set(kTelurix, kMotionSamples, {1}));
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.always_on.is_up(); }));
+  }
+}
+
 // The host can read how many of the always-on processor's messages were dropped, and why. The size is checked before
 // the version.
 TEST(SensingStart, DroppedMessagesAreCountedByReason) {
