@@ -38,11 +38,12 @@ PacketHeaders::PacketHeaders(const Packet& packet, u64 payload_size, u16 message
     std::construct_at(&display_, header_of<DisplayPacketHeader>(packet, payload_size, version));
 }
 
-PacketReader::PacketReader(std::span<const std::byte> message) {
+PacketReader::PacketReader(std::span<const std::byte> message, std::optional<PacketVersion> version) {
   Reader reader(message);
   transport_version_ = reader.read<TransportHeader>().version;
   remaining_ = message.last(reader.remaining());
-  version_ = static_cast<u8>(reader.read<PacketHeaderBase>().version);
+  const PacketVersion first = reader.read<PacketHeaderBase>().version;
+  version_ = static_cast<u8>(version.value_or(first));
   has_headers_ = !reader.failed() && remaining_.size() >= sizeof(HubPacketHeader);
 }
 

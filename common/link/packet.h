@@ -86,7 +86,8 @@ static_assert(sizeof(PacketHeaders) == 40);
 // Splits a message into its packets. Payloads point into the message.
 class PacketReader {
  public:
-  explicit PacketReader(std::span<const std::byte> message);
+  // If the version of the packets is given, the one in their headers is ignored.
+  explicit PacketReader(std::span<const std::byte> message, std::optional<PacketVersion> version = {});
 
   bool has_headers() const { return has_headers_; }  // false: the message is too short for any packet
   u8 transport_version() const { return transport_version_; }  // only version 2 exists

@@ -157,7 +157,7 @@ bool PacketAdapter::has_space() const {
 void PacketAdapter::receive(u32 connection, Bytes message) {
   Connection* to = connections_;
   while (to && to->id != connection) to = to->next;
-  PacketReader packets(message);
+  PacketReader packets(message, PacketVersion::hub);
   if (!to || !packets.has_headers())
     return HMX_log(kLogError, "%s: dropped %zu bytes for %#x", endpoint_.name, message.size(), connection);
   if (packets.transport_version() != TransportHeader::kVersion)

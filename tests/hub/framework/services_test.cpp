@@ -177,6 +177,23 @@ TEST_F(Hub, SupportsLongDataAndLongAnswers) {
   EXPECT_EQ(endpoints.size(), 32u * 48);
 }
 
+TEST_F(Hub, AnswersCommandsWhateverVersionTheirHeadersContain) {
+  const TransportHeader transport;
+  const u32 unused = 0;
+  for (const u8 version : {0, 1, 3, 4}) {
+    HubPacketHeader command;
+    command.size = sizeof unused;
+    command.version = PacketVersion{version};
+    command.kind = static_cast<u8>(PacketCategory::command) << 4;
+    command.type = kEcho;
+    command.sequence = 1000 + version;
+    EXPECT_EQ(driver.link(32).send(std::array{bytes_of(transport), bytes_of(command), bytes_of(unused)}, 0),
+              RingStatus::written);
+    session.run_for(soc::kMillisecond);
+    EXPECT_TRUE(application.answers.contains(command.sequence)) << +version;
+  }
+}
+
 TEST_F(Hub, SurvivesRandomMessages) {
   std::mt19937 random{1};
   host::LinkEndpoint& link = driver.link(32);
