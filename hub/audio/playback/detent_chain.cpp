@@ -40,8 +40,8 @@ class DetentChain final : public AudioChain {
     if (wanted < AudioState::idle) return IoStatus::bad_argument;
     AudioState& requested =
         requested_states_[std::min(channelIndexForKey(request.amplifier), kUnknownAmplifierIndex)];
-    const AudioState before = std::exchange(requested, wanted);
-    const IoStatus status = apply_requested_states();
+    const AudioState before = std::exchange(requested, std::min(wanted, AudioState::powered));
+    const IoStatus status = apply_requested_states(wanted);
     if (status != IoStatus::ok && wanted > before) {
       requested = before;
       ignore(apply_requested_states());
@@ -75,9 +75,10 @@ class DetentChain final : public AudioChain {
     return AudioChain::forceResetNodes();
   }
 
-  // Applies the power requests. They do not end the current playback, unless they switch the power off.
-  IoStatus apply_requested_states() {
-    const AudioState wanted = std::max(std::ranges::max(requested_states_), AudioState::idle);
+  // Applies the power requests. They do not end the current playback, unless they switch the power off. Only the newest
+  // request, `newest`, can switch the chain to the state `running`, because no playback can start in this state.
+  IoStatus apply_requested_states(AudioState newest = AudioState::idle) {
+    const AudioState wanted = std::max(std::ranges::max(requested_states_), newest);
     if (!is_playing_) return request_state(wanted);
     if (wanted >= AudioState::powered) return IoStatus::ok;
     finish(IoStatus::aborted);
@@ -116,7 +117,7 @@ class DetentChain final : public AudioChain {
   // Ends the playback. The client may send its next request from within the callback.
   void finish(IoStatus status) {
     is_playing_ = false;
-    ignore(request_state(std::min(std::ranges::max(requested_states_), AudioState::powered)));
+    ignore(request_state(std::ranges::max(requested_states_)));
     complete_request(request_, status);
   }
   static void complete_request(const ClientPlayHapticRequest& request, IoStatus status) {
@@ -125,6 +126,7 @@ class DetentChain final : public AudioChain {
   }
 
   static constexpr u32 kUnknownAmplifierIndex = ClientPlayHapticRequest::kMaxEntries;
+  // Requested states by amplifier, at most `powered`
   std::array<AudioState, kUnknownAmplifierIndex + 1> requested_states_{AudioState::idle, AudioState::idle,
                                                                        AudioState::idle};
   bool is_playing_ = false;

@@ -169,6 +169,18 @@ TEST_F(Haptics, AmplifierPowersOffShortlyAfterTheLastTap) {
   EXPECT_EQ(taps.size(), 3u);
 }
 
+// The host's request leaves the chain in a state in which no tap can start. The haptics manager's request ends this
+// state.
+TEST_F(Haptics, CanBeRequestedAfterTheHostHasStartedTheChain) {
+  host::HubService& manager = machine.driver.service("bev-haptics-manager");
+  const PlayAssetRequest request{.client = kHapticsHost, .gains = {1 << 16, 0}, .assets = {0, kNoAsset}};
+  ASSERT_EQ(haptics.power('runn'), IoStatus::ok);
+  EXPECT_EQ(state(), 'runn');
+  ASSERT_EQ(manager.command(kPlayAsset, bytes_of(request)).status, IoStatus::ok);
+  machine.session.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(taps.size(), 1u);
+}
+
 // The host can reset nodes, or hold them in a state, for diagnosis. Taps that this interrupts must end, too.
 TEST_F(Haptics, ContinueAfterTheHostHasStoppedTheirOutput) {
   constexpr u32 kNodeState = 100, kHeld = 116, kDeveloper = 7;
