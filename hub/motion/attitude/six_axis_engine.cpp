@@ -38,6 +38,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
   void updateMode();
   void updateGyroInterval(u32 interval);
   void request_samples(u32 interval);
+  void restore_accelerations();
   void on_rotation(const GyroscopeSample& sample);
   void on_acceleration(const AccelerometerSample& sample);
   bool detect_motion();
@@ -75,8 +76,7 @@ void QVRHMXDeviceMotion6::updateMode() {
   if (before == Mode::off) {
     QVR_LOG("fusion6 enabled");
     filter_.reset();
-    inputs_.start();
-    acceleration_.skipToNewest();
+    restore_accelerations();
     acceleration_.signal();
   } else if (mode_ == Mode::off) {
     QVR_LOG("fusion6 disabled");
@@ -120,6 +120,16 @@ void QVRHMXDeviceMotion6::on_rotation(const GyroscopeSample& sample) {
   channels::device_motion.push({filter_.attitude(), inputs_.rotationRate, filter_.userAcceleration(),
                                 static_cast<u16>(flags_ | ready), sample.time});
   flags_ &= kStateFlagMask;
+}
+
+// Reads the accelerometer's latest samples, which other modules have requested while the engine was off. So the attitude
+// is right from the engine's start.
+void QVRHMXDeviceMotion6::restore_accelerations() {
+  constexpr u32 kCount = 16;
+  inputs_.start();
+  acceleration_.skipToNewest(kCount);
+  for (AccelerometerSample sample; acceleration_.read(sample);)
+    inputs_.onAccel(sample.acceleration, sample.time);
 }
 
 // Processes a sample of the accelerometer. First processes the gyroscope's samples up to the same time, because the

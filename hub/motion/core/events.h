@@ -218,7 +218,11 @@ class ChannelReader : public QVREvent {
     Entry entry;
     return channel().read(next, entry) ? entry.time : 0;
   }
-  void skipToNewest() { position_ = channel().written(); }  // for a reader that restarts
+  // For a reader that restarts: continues with the newest entries, of which it still reads up to `count`.
+  void skipToNewest(u32 count = 0) {
+    const u64 written = channel().written();
+    position_ = written - std::min<u64>(written, count);
+  }
 
  private:
   template <auto handler, typename Object>

@@ -63,22 +63,24 @@ TEST_F(DeviceMotion, IsReportedAtTheRequestedInterval) {
   EXPECT_TRUE(service.reports.empty());
 }
 
-// After a pause the attitude is unknown until the gyroscope's bias has been estimated again.
-TEST_F(DeviceMotion, IsNotReadyImmediatelyAfterAPause) {
+// The arm moves while the service is off, so the previous attitude is wrong when the service starts again.
+TEST_F(DeviceMotion, FirstReadyReportAfterAPauseContainsTheNewAttitude) {
   auto& service = machine.driver.service("devmotion6");
-  const auto is_ready = [](const auto& report) {
-    return (Reader(report.data).template read<DeviceMotionReport>().flags[1] << 8 & kAttitudeReady) != 0;
+  const auto report_of = [](const host::HubReport& received) {
+    return Reader(received.data).read<DeviceMotionReport>();
   };
-  machine.board.start_movements({{Wrist::still, 60}});
+  machine.board.start_movements({{Wrist::still, 3.2}, {Wrist::lowered, 1}, {Wrist::still, 60}});
   for (int use = 0; use < 2; ++use) {
     service.reports.clear();
     EXPECT_EQ(service.set(kReportInterval, u32{5'000}), IoStatus::ok);
-    machine.session.run_for(5 * kSecond);
-    ASSERT_FALSE(service.reports.empty());
-    EXPECT_FALSE(is_ready(service.reports.front())) << "use " << use;
-    EXPECT_TRUE(is_ready(service.reports.back())) << "use " << use;
+    machine.session.run_for(3 * kSecond);
+    const auto ready = std::ranges::find_if(service.reports, [&](const host::HubReport& received) {
+      return (report_of(received).flags[1] << 8 & kAttitudeReady) != 0;
+    });
+    ASSERT_NE(ready, service.reports.end()) << "use " << use;
+    EXPECT_LT(tilt_error(report_of(*ready).attitude, ready->time), 3) << "use " << use;
     EXPECT_EQ(service.set(kReportInterval, u32{0}), IoStatus::ok);
-    machine.session.run_for(kSecond);
+    machine.session.run_for(2 * kSecond);
   }
 }
 

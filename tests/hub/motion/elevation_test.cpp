@@ -2,11 +2,15 @@
 // Reports of the floors that the wearer climbs.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "host/hub/machine.h"
 #include "host/hub/motion_reports.h"
+#include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/core/commands.h"
 #include "hub/motion/core/reports.h"
 #include "hub/motion/elevation/protocol.h"
+#include "hub/sensors/kinds/pressure.h"
 
 namespace {
 using soc::kSecond;
@@ -50,6 +54,35 @@ TEST(Elevation, ReportsTheEndOfAClimbBeforeTheDescentBegins) {
   for (const auto& alarm : host::reports_of<MotionAlarmReport>(motion)) triggers.push_back(alarm.trigger);
   EXPECT_EQ(triggers,
             (std::vector<u32>{SetAlarm::kClimbStarted, SetAlarm::kClimbEnded, SetAlarm::kClimbStarted}));
+}
+
+// Without the right attitude of the hanging arm, gravity would look like a vertical movement.
+TEST(Elevation, FilteredAltitudeIsRightWhenTheVerticalFilterStartsAgain) {
+  host::HubMachine machine;
+  machine.session.boot();
+  machine.driver.start();
+  host::HubService& motion = machine.driver.service("qvra");
+  const auto send_command = [&](const auto& command) {
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
+  };
+  send_command(GyroBiasFit{});
+  send_command(Configuration{.step_reports = 1});
+  EXPECT_EQ(machine.driver.service("pressure").set(kPressureCompensation, PressureCompensation{}),
+            IoStatus::ok);
+  machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::still, 60}});
+  machine.session.run_for(3 * kSecond);
+  for (int use = 0; use < 2; ++use) {
+    send_command(RequestFilteredAltitude{.only_if_others_do = false});
+    machine.session.run_for(6 * kSecond);
+    send_command(RequestFilteredAltitude{.only_if_others_do = true});
+    machine.session.run_for(kSecond);
+  }
+  std::vector<float> altitudes;
+  for (const auto& report : host::reports_of<HeightReport>(motion))
+    if (report.filter_time) altitudes.push_back(report.altitude);
+  ASSERT_GT(altitudes.size(), 10u);
+  const auto [lowest, highest] = std::ranges::minmax(altitudes);
+  EXPECT_LT(highest - lowest, 0.05f);
 }
 
 // The host sleeps during a climb, wakes for a reason other than the climb, and receives the report. When the host
