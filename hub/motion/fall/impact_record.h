@@ -67,7 +67,7 @@ struct [[gnu::packed]] FallImpactRecord {
   u8 operatingMode = 0;
   u8 reserved[6]{};
 
-  enum ProcessedBy : u8 { kGeneralStateMachine = 1, kCyclingStateMachine = 2 };
+  enum ProcessedBy : u8 { kGeneralStateMachine = 2, kCyclingStateMachine = 4 };  // bits of `stages`
 
   bool has_tilt() const { return tilt_before != 0 || tilt_after != 0 || max_before != 0 || max_after != 0; }
   bool is_complete() const {

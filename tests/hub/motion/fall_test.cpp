@@ -37,6 +37,7 @@ TEST(FallDetection, SendsAnAlert) {
   EXPECT_EQ(impacts[0].impact.isFall, 1);
   EXPECT_EQ(impacts[0].impact.wristSign, 255)
       << "the x axis points to the hand, also before the host says so";
+  EXPECT_EQ(impacts[0].impact.stages, 4) << "only the state machine for cycling has already processed it";
   EXPECT_TRUE(host::reports_of<MotionAlarmReport>(motion).empty()) << "he may get up";
 
   machine.session.run_for(12 * kSecond);
