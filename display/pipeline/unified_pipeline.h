@@ -117,9 +117,8 @@ class UnifiedPipeline final : public Gexpo,
   void reset_display_gated();       // resets the display and programs all registers again
   void emergency_shutdown_gated();  // called when the display's controller hangs
   bool is_swap_pending() const override { return presenter_.pending(); }
-  void wake_for_frame() {
-    sleep_.wake_for_frame();
-  }  // called when a frame is due; switches the display on again
+  // Called when a frame is due. Switches the display on again.
+  void wake_for_frame() override { sleep_.wake_for_frame(); }
   bool is_adjacent_to_pause(u32 swap_id) const { return pacing_.is_adjacent_to_pause(swap_id); }
   void schedule_swaps() override { pacing_.schedule_swaps(); }
 
@@ -180,6 +179,8 @@ class UnifiedPipeline final : public Gexpo,
 
   // --- While the host is asleep (display_sleep.h) --------------------------------------------------------------------
   bool has_new_settings() const override { return pacing_.has_pending_settings(); }
+  bool is_enabled() const override { return power_.is_enabled(); }
+  bool is_asleep() const override { return power_.is_asleep(); }
   void set_enabled(bool on) override { static_cast<void>(power_.set_display_state_gated({.enabled = on})); }
   void keep_core_awake(bool on) override;
   void on_host_power_changed();

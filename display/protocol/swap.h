@@ -19,7 +19,7 @@
 // that wait until an external display is connected and has a mode. The end of a swap that was submitted while the
 // display was off is only reported when the display is switched on. The display is then black until the host submits
 // its layers again; a background colour alone does not light the panel. In always-on mode, disabling the display does
-// not end swaps with a presentation time: they wait until the display is enabled again.
+// not end swaps with a presentation time: they wait until the display is enabled again or the host sleeps.
 //
 // At most two layers can be visible. Layer 2 is in front of layer 0, and layer 0 is in front of layer 1. Layer 3 is not
 // displayed unless it has a passthrough format (surface.h), although swaps with it are reported as displayed.

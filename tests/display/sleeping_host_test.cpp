@@ -71,6 +71,23 @@ TEST_F(SleepingHost, FramesAreDisplayedAtTheirPresentationTimes) {
   EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
+// The host may disable the display before it sleeps, because the panel refreshes itself between the frames.
+TEST_F(SleepingHost, FramesOfADisabledDisplayAreDisplayed) {
+  const auto shows = [&](u32 colour) { return machine.pipe.picture.at(0, 0) == colour; };
+  queue_frame(1, soc::kSecond / 2);
+  driver.enable(false);
+  driver.link.call(host_calls::quiesce, false);
+  set_host_power_state(KSQ_POWER_SLEEP);
+  EXPECT_TRUE(machine.session.run_until([&] { return shows(1); }, soc::kSecond));
+  machine.session.run_for(soc::kSecond / 5);
+  EXPECT_FALSE(machine.link.is_up());
+  set_host_power_state(KSQ_POWER_ON);
+  machine.session.run_for(soc::kSecond / 5);
+  EXPECT_FALSE(machine.link.is_up());  // the display stays disabled
+  driver.enable(true);
+  EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
+}
+
 // The display must switch its link off immediately, whether the next frame is due much later or there is none.
 TEST_F(SleepingHost, LinkToThePanelTurnsOffAsSoonAsTheHostSleeps) {
   for (const bool leaves_frame : {true, false}) {

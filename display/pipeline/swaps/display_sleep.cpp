@@ -17,24 +17,22 @@ void DisplaySleep::on_swap_completed() {
 
 void DisplaySleep::update_state() {
   if (!display_.is_host_asleep()) return;
+  if (!was_enabled_) was_enabled_ = display_.is_enabled();
   if (!is_requested_) {
     keep_core_awake(true);
-    wake_up();
+    if (display_.is_asleep()) display_.set_enabled(true);
   } else if (!display_.is_swap_pending() && !display_.has_new_settings()) {
-    is_asleep_ = true;
     display_.set_enabled(false);
     keep_core_awake(false);
   }
 }
 
+// Enables the display again, unless the host itself has disabled it.
 void DisplaySleep::on_host_awake() {
   is_requested_ = false;
-  wake_up();
+  if (std::exchange(was_enabled_, std::nullopt).value_or(false) && !display_.is_enabled())
+    display_.set_enabled(true);
   keep_core_awake(false);  // while the host is awake, the host itself keeps the core awake
-}
-
-void DisplaySleep::wake_up() {
-  if (std::exchange(is_asleep_, false)) display_.set_enabled(true);
 }
 
 void DisplaySleep::keep_core_awake(bool on) {

@@ -1,5 +1,7 @@
 // While the host is asleep, switches the display and this core off until the next frame is due.
 #pragma once
+#include <optional>
+
 #include "display/library/event_source.h"
 
 namespace GXV {
@@ -11,6 +13,8 @@ class DisplaySleep {
     virtual bool is_host_asleep() const = 0;
     virtual bool is_swap_pending() const = 0;
     virtual bool has_new_settings() const = 0;  // whether there are settings that need another frame
+    virtual bool is_enabled() const = 0;
+    virtual bool is_asleep() const = 0;  // whether the panel refreshes itself
     virtual void set_enabled(bool on) = 0;
     virtual void keep_core_awake(bool on) = 0;  // keeps the core awake
 
@@ -33,12 +37,13 @@ class DisplaySleep {
  private:
   void request_sleep(bool on);
   void update_state();
-  void wake_up();
   void keep_core_awake(bool on);
 
   Display& display_;
   UPInterruptEventSource changed_;
-  bool is_requested_ = false, is_asleep_ = false, holds_core_ = false;
+  bool is_requested_ = false, holds_core_ = false;
+  // Whether the display was enabled when the host went to sleep; empty while the host is awake.
+  std::optional<bool> was_enabled_;
 };
 
 }  // namespace GXV

@@ -12,9 +12,11 @@ struct DisplaySleep : testing::Test, GXV::DisplaySleep::Display {
     workloop.init("sleep", 16384, 16);
     sleep.init(workloop);
   }
-  bool is_host_asleep() const override { return is_asleep; }
+  bool is_host_asleep() const override { return host_sleeps; }
   bool is_swap_pending() const override { return has_frame; }
   bool has_new_settings() const override { return has_settings; }
+  bool is_enabled() const override { return is_on; }
+  bool is_asleep() const override { return !is_on; }
   void set_enabled(bool on) override { is_on = on; }
   void keep_core_awake(bool on) override { is_held = on; }
 
@@ -26,7 +28,7 @@ struct DisplaySleep : testing::Test, GXV::DisplaySleep::Display {
   NativeChip chip;
   UPWorkloop workloop;
   GXV::DisplaySleep sleep{*this};
-  bool is_asleep = true, has_frame = false, has_settings = false, is_on = true, is_held = false;
+  bool host_sleeps = true, has_frame = false, has_settings = false, is_on = true, is_held = false;
 };
 
 TEST_F(DisplaySleep, PausesTheDisplayOnlyAfterTheCurrentFrame) {
@@ -49,10 +51,23 @@ TEST_F(DisplaySleep, PausesTheDisplayOnlyAfterTheCurrentFrame) {
 TEST_F(DisplaySleep, EndsWhenTheHostWakesUp) {
   run(&GXV::DisplaySleep::sleep_until_next_frame);
   EXPECT_FALSE(is_on);
-  is_asleep = false;
+  host_sleeps = false;
   run(&GXV::DisplaySleep::on_host_awake);
   EXPECT_TRUE(is_on);
   run(&GXV::DisplaySleep::sleep_until_next_frame);
   EXPECT_TRUE(is_on);
+}
+
+// The host may disable the display before it sleeps. Frames are still shown, but the display stays disabled afterwards.
+TEST_F(DisplaySleep, ShowsFramesOfADisplayThatTheHostHasDisabled) {
+  is_on = false;
+  run(&GXV::DisplaySleep::sleep_until_next_frame);
+  EXPECT_FALSE(is_on || is_held);
+  run(&GXV::DisplaySleep::wake_for_frame);
+  EXPECT_TRUE(is_on && is_held);
+  run(&GXV::DisplaySleep::sleep_until_next_frame);
+  host_sleeps = false;
+  run(&GXV::DisplaySleep::on_host_awake);
+  EXPECT_FALSE(is_on || is_held);
 }
 }  // namespace

@@ -57,10 +57,16 @@ void FramePacing::schedule_presentation_wakeup(bool keeps_timer) {
 }
 
 // Called when the host goes to sleep. Switches the display off if the next frame is due much later or there is none.
+// The host may already have disabled the display. Then the panel refreshes itself, and is switched on if a frame is due.
 void FramePacing::on_host_asleep() {
-  if (display_.is_host_asleep() && display_.has_timings() &&
-      (queue_.is_empty() || is_next_frame_after_pause()))
+  const bool is_asleep = display_.is_asleep();
+  if (!display_.is_host_asleep() || !(display_.has_timings() || is_asleep)) return;
+  if (queue_.is_empty() || is_next_frame_after_pause()) {
+    schedule_presentation_wakeup(false);  // the first frame may have changed since the host disabled the display
     display_.sleep_until_next_frame();
+  } else if (is_asleep) {
+    display_.wake_for_frame();
+  }
 }
 
 void FramePacing::on_frame_started() {

@@ -16,8 +16,10 @@ class FramePacing {
     virtual bool aot_enabled() const = 0;
     virtual bool is_host_asleep() const = 0;  // whether the host is asleep and always-on mode is selected
     virtual bool has_timings() const = 0;
+    virtual bool is_asleep() const = 0;           // whether the panel refreshes itself, without timings
     virtual void set_wake_up_time(u64 time) = 0;  // this core may sleep until `time` (ticks)
     virtual void sleep_until_next_frame() = 0;    // switches the display off until the next frame
+    virtual void wake_for_frame() = 0;            // switches the display on again
     virtual GXVStatus submit_internal_swap(u32 intent) = 0;
     virtual void swap_begin_gated() = 0;
 

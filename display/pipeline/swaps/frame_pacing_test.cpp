@@ -21,10 +21,12 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
     while (SwapRequest* const request = queue.first()) queue.remove(*request);
   }
   bool aot_enabled() const override { return has_times; }
-  bool is_host_asleep() const override { return is_asleep; }
+  bool is_host_asleep() const override { return host_sleeps; }
   bool has_timings() const override { return is_on; }
+  bool is_asleep() const override { return refreshes_itself; }
   void set_wake_up_time(u64 time) override { wake_up = time; }
   void sleep_until_next_frame() override { ++sleeps; }
+  void wake_for_frame() override { ++wakes; }
   GXVStatus submit_internal_swap(u32 intent) override {
     intents.push_back(intent);
     return GXV_OK;
@@ -46,12 +48,12 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
   NativeHost host;
   UPWorkloop workloop;
   GXV::SwapHistory history;
-  GXV::SwapReports reports{[this] { return is_asleep; }};
+  GXV::SwapReports reports{[this] { return host_sleeps; }};
   GXV::SwapQueue queue{history, reports};
   GXV::FramePacing pacing{*this, queue};
-  bool has_times = true, is_asleep = true, is_on = true;
+  bool has_times = true, host_sleeps = true, is_on = true, refreshes_itself = false;
   u64 wake_up = 0;
-  u32 sleeps = 0, begins = 0;
+  u32 sleeps = 0, wakes = 0, begins = 0;
   std::vector<u32> intents;
 };
 
@@ -118,6 +120,21 @@ TEST_F(FramePacing, LetsThePanelRefreshItselfDuringLongPauses) {
   EXPECT_FALSE(pacing.is_adjacent_to_pause(first));
 }
 
+// When the host goes to sleep, the panel may already refresh itself, because the host has disabled the display.
+TEST_F(FramePacing, WakesADisabledDisplayForFramesThatAreDue) {
+  is_on = false;
+  refreshes_itself = true;
+  add(10);
+  run([&] { pacing.on_host_asleep(); });
+  EXPECT_EQ(wakes, 1u);
+  queue.remove(*queue.first());
+  add(10'000);
+  run([&] { pacing.on_host_asleep(); });
+  EXPECT_EQ(wakes, 1u);
+  EXPECT_EQ(sleeps, 1u);
+  EXPECT_EQ(wake_up, queue.first()->swap.presentation_time);
+}
+
 TEST_F(FramePacing, BeginsAFrameShortlyBeforeItsPresentationTime) {
   const u64 due = _ksq_timebase_now() + 100 * kTicks;
   run([&] {
@@ -158,7 +175,7 @@ TEST_F(FramePacing, AddsAFrameForNewBrightnessIfTheNextIsNotDueSoon) {
   EXPECT_EQ(sleeps, 1u);
   add(1'000);
   EXPECT_EQ(change(), std::vector<u32>{22});
-  is_asleep = false;  // while the host is awake, it creates the frames itself
+  host_sleeps = false;  // while the host is awake, it creates the frames itself
   EXPECT_TRUE(change().empty());
 }
 }  // namespace
