@@ -124,6 +124,22 @@ TEST_F(RunModeManager, NormalModeDoesNotBeginIfTheHostSwitchesTheDisplayOff) {
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
 }
 
+// In normal mode, the pipe also raises an interrupt at the end of each frame. While the mode changes, the interrupt is
+// handled late.
+TEST_F(RunModeManager, FramesAreDisplayedBeforeTheirEndIsReported) {
+  u32 colour = 0;
+  for (soc::Time delay = 0; delay < soc::DisplayPipe::kFramePeriod; delay += 2 * soc::kMillisecond) {
+    EXPECT_EQ(set_normal(true), CallStatus());
+    driver.wait(driver.show({}, ++colour));
+    driver.show({}, ++colour);
+    const u32 last = driver.show({}, ++colour);
+    machine.session.run_for(delay);
+    EXPECT_EQ(set_normal(false), CallStatus());
+    EXPECT_TRUE(driver.wait(last).is_shown);
+    EXPECT_EQ(machine.pipe.picture.at(0, 0), colour) << delay;
+  }
+}
+
 TEST_F(RunModeManager, CanChangeAfterTheCoprocessorHasSlept) {
   for (const bool normal : {true, false, true}) {
     machine.session.management.request_power(KSQ_POWER_SLEEP);

@@ -70,6 +70,9 @@ bool UPPipe::int_filter() {
   if (status.frame_started && !run_modes_.is_normal()) frame_start_ = now;
   if (status.statistics) picture_level_.on_measurement_ended(now);
   if (status.word) stream.writeDirect(status);
+  // In normal mode, the display's controller reports the end of each frame. If the mode changed before int_handler()
+  // runs, this interrupt would count as the end of the next frame.
+  if (run_modes_.is_normal()) status.frame_done = 0;
   return __atomic_or_fetch(&pending_interrupts_, status.word, __ATOMIC_SEQ_CST);
 }
 
