@@ -161,9 +161,11 @@ void VelkoBEVRhuneSupervisor::onJobDestroyed() {
 
 void VelkoBEVRhuneSupervisor::_configureFWSleep(bool is_allowed) {
   const u32 before = is_allowed ? sleep_blockers_-- : sleep_blockers_++;
+  const bool has_changed = before == u32{is_allowed};
+  must_send_sleep_ |= has_changed;  // if the command is ignored now, it follows with a later job
   if (!settings_.allow_sleep) return RHUNE_LOG("_configureFWSleep cmd ignored. Sleep not allowed.");
   if (settings_.sleep_between) return RHUNE_LOG("_configureFWSleep cmd ignored. SBR enabled.");
-  if (before != u32{is_allowed}) return;
+  if (!has_changed) return send_sleep_setting();
   must_send_sleep_ = radio_.configureFWSleep(is_allowed) != IoStatus::ok;
 }
 void VelkoBEVRhuneSupervisor::send_sleep_setting() {

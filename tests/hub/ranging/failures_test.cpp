@@ -233,6 +233,13 @@ TEST_F(RangingFailures, TheRadioMaySleepAfterTheLastJobDespiteLostAnswers) {
   EXPECT_FALSE(radio.may_sleep) << "there is still a job";
 }
 
+TEST_F(RangingFailures, TheRadioStaysAwakeForJobsFromBeforeItWasAllowedToSleep) {
+  range(1);
+  EXPECT_EQ(ranging.service().set(kAllowN7Sleep, u8{1}), IoStatus::ok);
+  range(2);
+  EXPECT_FALSE(radio.may_sleep);
+}
+
 TEST_F(RangingFailures, AWakingHostIsNotifiedOfASilentRadio) {
   EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind, true), IoStatus::ok);
   radio.is_silent = true;
