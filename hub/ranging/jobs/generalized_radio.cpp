@@ -167,8 +167,8 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_event(const RhunePacketRecord&
     RHUNE_ERROR("#throttle subrate event, but no rangingInterval_");
     return IoStatus::unknown;
   }
-  const SubrateAfterRestart resumption =
-      event.status ? SubrateAfterRestart::none : std::exchange(resumption_, SubrateAfterRestart::none);
+  const SubrateAfterRestart planned = std::exchange(resumption_, SubrateAfterRestart::none);
+  const SubrateAfterRestart resumption = event.status ? SubrateAfterRestart::none : planned;
   if (resumption == SubrateAfterRestart::restore) {
     RHUNE_LOG("#throttle re-applied subrate silently.");
   } else if (resumption == SubrateAfterRestart::apply_requested) {

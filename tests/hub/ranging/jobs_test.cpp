@@ -535,6 +535,34 @@ TEST_F(RangingTest, BluetoothAddressChangeDoesNotResetTheMeasurementRate) {
   EXPECT_TRUE(ranging.errors.empty());
 }
 
+// After a restart, the hub restores the measurement rate without a report. If this fails, the host gets reports again.
+TEST_F(RangingTest, ReportsTheMeasurementRateAfterItCouldNotBeRestored) {
+  const auto report_count = [&] {
+    return std::ranges::count(ranging.others, HostReportKind::subrate, &RhuneHostReport::kind);
+  };
+  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  run(200);
+  EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
+  run(200);
+  EXPECT_EQ(report_count(), 1);
+  for (int i = 0; i < 2; ++i) {  // this device's address changes, so its session has to start again
+    EXPECT_EQ(ranging.simulate_advertisement(false, 10, kGeneral), IoStatus::ok);
+    run(50);
+  }
+  const struct {
+    u32 header = radio_message(kRadioEvent, kSubrateChanged);
+    u16 status = kRadioBusy, session = 0;
+  } failure;
+  EmulatedRadioPacket packet{.what = 1, .body = {}};
+  std::memcpy(packet.body, &failure, sizeof failure);
+  EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
+  EXPECT_EQ(report_count(), 2);
+  run(200);
+  EXPECT_EQ(report_count(), 3);
+}
+
 TEST_F(RangingTest, AdvertisementsUpdateAGeneralizedSessionOneAtATime) {
   u32 updates = 0;
   machine.board.ranging_radio.fault = [&](u32 command) {
