@@ -258,7 +258,10 @@ void RangingRadio::start(u32 id, Message message) {
 }
 
 void RangingRadio::stop(u16 session) {
-  if (!sessions_.erase(session)) return;
+  const auto found = sessions_.find(session);
+  if (found == sessions_.end()) return;
+  if (completes_cycle) send_measurement(session, found->second);
+  sessions_.erase(found);
   const RangeCompleteEvent event{.session = session, .reason = kRadioCompleted};
   send_packet(RadioPacketType::event, bytes_of(event));
 }
@@ -279,13 +282,17 @@ void RangingRadio::measure(u16 session, u32 run) {
   if (it.subrate != it.next_subrate) apply_next_subrate(session, it);
   chip_.schedule_after(kMeasurementInterval * (1 + it.subrate), [=, this] { measure(session, run); });
   if (it.type == kKeyBasedSession) return finish_block(session, it);
-  const RangeResultEvent event{.session = session,
-                               .session_type = it.type,
-                               .time = ticks(),
-                               .millimetres = static_cast<u32>(distance * 1000 + 0.5)};
-  if (it.type != kSharedSession || !it.answers) send_packet(RadioPacketType::event, bytes_of(event));
+  if (it.type != kSharedSession || !it.answers) send_measurement(session, it);
   if (it.type == kSharedSession || it.type == kGeneralizedSession || it.type == kGeneralizedNDSession)
     finish_cycle(session, it);
+}
+
+void RangingRadio::send_measurement(u16 number, const Session& session) {
+  const RangeResultEvent event{.session = number,
+                               .session_type = session.type,
+                               .time = ticks(),
+                               .millimetres = static_cast<u32>(distance * 1000 + 0.5)};
+  send_packet(RadioPacketType::event, bytes_of(event));
 }
 
 // Sends the event at the end of a ranging cycle. The responder's event also contains the peer's address.

@@ -29,6 +29,8 @@ class RangingRadio {
   u32 damages = 0;         // the radio damages this number of the packets that it sends next
   std::function<void(KessaOSPacket&)> damage = [](KessaOSPacket& packet) { ++packet.check; };
   u16 refuses_with = 0;  // status of the answers to commands that start sessions
+  // Whether a session still measures once after the radio has accepted the command to stop it.
+  bool completes_cycle = false;
 
   // Simulated faults of the answer to a command. A refused command has no effect.
   enum class Fault { none, late, lost, corrupted, refused, duplicated };
@@ -92,6 +94,7 @@ class RangingRadio {
   void start(u32 id, Message message);
   void stop(u16 session);
   void measure(u16 session, u32 run);
+  void send_measurement(u16 number, const Session& session);
   void finish_block(u16 number, Session& session);
   void finish_cycle(u16 number, const Session& session);
   void apply_next_subrate(u16 number, Session& session);

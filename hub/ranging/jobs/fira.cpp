@@ -62,7 +62,7 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
       return IoStatus::error;
     }
     const u16 status = measurement.radio.status;
-    if (status == kRadioOk && !std::exchange(is_ranging_, true)) {
+    if (status == kRadioOk && begins_ranging()) {
       RHUNE_LOG("#fira Did start ranging. Tkt: %d", request.ticket);
       publish_event(RhuneJobEvent::ranging, 1);
     }

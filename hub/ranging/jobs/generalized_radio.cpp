@@ -51,7 +51,7 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResult(const RangeMeasurement& mea
     return IoStatus::error;
   }
   const u16 status = measurement.radio.status;
-  if (status == kRadioOk && !std::exchange(is_ranging_, true)) {
+  if (status == kRadioOk && begins_ranging()) {
     RHUNE_LOG("[GR] Did start ranging. Tkt: %d", request.ticket);
     restore_subrate_after_restart();
     publish_event(RhuneJobEvent::ranging, 1);

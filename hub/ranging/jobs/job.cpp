@@ -1,5 +1,7 @@
 #include "hub/ranging/jobs/job.h"
 
+#include <utility>
+
 #include "hub/ranging/log.h"
 
 BEVRhuneJob::BEVRhuneJob(const ServiceRequest& request, const JobContext& context)
@@ -38,6 +40,12 @@ IoStatus BEVRhuneJob::run(u64 start, u32 uncertainty) {
 bool BEVRhuneJob::should_keep_ranging() const {
   const RhuneSchedulerTask* const task = context_.scheduler.find(*this);
   return is_ranging_ && task && !task->is_stopping();
+}
+
+bool BEVRhuneJob::begins_ranging() {
+  const RhuneSchedulerTask* const task = context_.scheduler.find(*this);
+  const bool is_stopped = task && task->session == RhuneSchedulerTask::SessionState::ending;
+  return !is_stopped && !std::exchange(is_ranging_, true);
 }
 
 std::optional<u64> BEVRhuneJob::radio_time_after(u64 microseconds) {

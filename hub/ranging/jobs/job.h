@@ -80,8 +80,11 @@ class BEVRhuneJob {
   RhuneSchedulerTask* ensure_task();         // creates a task if the job has none; null: all tasks are in use
   IoStatus run(u64 start, u32 uncertainty);  // runs the job's task, and reports the start to the host
   std::optional<u64> radio_time_after(u64 microseconds);
-  bool should_keep_ranging()
-      const;  // returns whether the session is active and has not been requested to stop
+  bool should_keep_ranging() const;  // whether the session is active and has not been requested to stop
+
+  // Sets `is_ranging_` after a successful measurement, and returns whether it is the first one of the session. Ignores
+  // the last measurement of a session that the radio has already stopped.
+  bool begins_ranging();
 
   // These functions are used by several kinds of jobs to handle the radio's messages. `log_prefix` identifies the job's
   // kind in the log. check_stop_response() reports an error to the host if the radio refuses to stop.

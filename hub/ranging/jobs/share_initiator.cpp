@@ -47,7 +47,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
       return IoStatus::error;
     }
     const u16 status = measurement.radio.status;
-    if (status == kRadioOk && !std::exchange(is_ranging_, true)) publish_event(RhuneJobEvent::ranging, 1);
+    if (status == kRadioOk && begins_ranging()) publish_event(RhuneJobEvent::ranging, 1);
     forward(measurement);
     if (status == kRadioYielded) RHUNE_DEBUG("Yielding (Skipping cycle) Ticket: %u", request.ticket);
     if (status == kRadioOk || status == kRadioYielded || status == kRadioNoSignal) return IoStatus::ok;
@@ -59,8 +59,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
   }
 
   IoStatus handleMSFComplete(const RhunePacketRecord& event, u64) override {
-    if (event.status == kRadioOk && !std::exchange(is_ranging_, true))
-      publish_event(RhuneJobEvent::ranging, 0);
+    if (event.status == kRadioOk && begins_ranging()) publish_event(RhuneJobEvent::ranging, 0);
     return IoStatus::ok;
   }
 

@@ -29,7 +29,7 @@ const char* name_of(RhuneTaskState state) {
 // Returns a free task. If there is none, reuses one whose session has ended without a final event from the radio.
 RhuneSchedulerTask* RhuneScheduler::find_free_task() {
   const auto has_ended = [](const RhuneSchedulerTask& task) {
-    return !task.owner && !task.pending_command && task.session == SessionState::ending;
+    return !task.owner && !task.pending_command && task.session != SessionState::ranging;
   };
   auto task = std::ranges::find(tasks_, false, &RhuneSchedulerTask::is_taken);
   if (task == tasks_.end()) task = std::ranges::find_if(tasks_, has_ended);
@@ -179,9 +179,7 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
     task.session = status ? SessionState::none : SessionState::ranging;
     if (status && !task.owner) removeTask(task);  // the task has no job that could remove it
   } else if (!status || !task.owner) {
-    // The session is also ending if its job no longer exists and the radio refuses to stop it: the session may have
-    // ended by itself just before, and its final event may still arrive.
-    task.session = SessionState::ending;
+    task.session = status ? SessionState::unknown : SessionState::ending;
   }
   if (status) return IoStatus::error;
   if (task.owner) {
@@ -213,10 +211,10 @@ void RhuneScheduler::on_command_dropped(u32 command, u32 session, CommandFailure
 }
 
 // Called when the radio reports that a session is active. If the session should have ended, the command to end it was
-// not sent or had no effect, so it is sent again.
+// not sent or was refused, so it is sent again.
 void RhuneScheduler::handle_active_session(RhuneSchedulerTask& task) {
-  if (task.pending_command || task.target == DesiredState::ranging || task.session == SessionState::none)
-    return;
+  const bool may_continue = task.session == SessionState::ranging || task.session == SessionState::unknown;
+  if (task.pending_command || task.target == DesiredState::ranging || !may_continue) return;
   task.session = SessionState::ranging;
   stop(task);
 }

@@ -20,7 +20,12 @@ class BEVRhuneJob;
 enum class RhuneTaskState : u8 { none, waiting_for_trigger, waiting_for_firmware, running };
 
 struct RhuneSchedulerTask {
-  enum class SessionState : u8 { none, ranging, ending };  // ending: the radio may still send the final event
+  enum class SessionState : u8 {
+    none,
+    ranging,
+    ending,  // the radio has stopped the session, but may still send its last measurement and its final event
+    unknown,  // the radio has refused to stop the session, which may have ended by itself just before
+  };
   enum class DesiredState : u8 { none, ranging, removal };
 
   bool is_taken = false;

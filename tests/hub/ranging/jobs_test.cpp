@@ -35,6 +35,25 @@ TEST_F(RangingTest, CanStopAndStartAgain) {
                                           {7, RhuneJobEvent::started, 0}}));
 }
 
+TEST_F(RangingTest, TheLastMeasurementOfAStoppedSessionDoesNotRestartIt) {
+  machine.board.ranging_radio.completes_cycle = true;
+  range(7);
+  EXPECT_EQ(ranging.stop(7), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(events(), (std::vector<Event>{{7, RhuneJobEvent::started, 0}, {7, RhuneJobEvent::ended, 3}}));
+
+  EXPECT_EQ(ranging.request(Ranging::initiator_request(8, Ranging::kSharedKeySessionKind)), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kSharing), IoStatus::ok);
+  run(200);
+  EXPECT_EQ(ranging.stop(8), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(events(), (std::vector<Event>{{8, RhuneJobEvent::started, 2},
+                                          {8, RhuneJobEvent::ranging, 1},
+                                          {8, RhuneJobEvent::stopped, 0},
+                                          {8, RhuneJobEvent::ended, 3}}));
+  EXPECT_TRUE(ranging.errors.empty());
+}
+
 TEST_F(RangingTest, AStoppedJobIgnoresBluetoothConnectionEvents) {
   EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind), IoStatus::ok);
   for (const bool is_stopped : {true, false}) {
