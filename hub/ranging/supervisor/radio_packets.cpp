@@ -93,7 +93,7 @@ void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
   const IoStatus status = handle_session_response(*task, record);
   if (status == IoStatus::ok) return;
   if (has_job)
-    report_error(RangingErrorDetail::none, static_cast<s32>(status));
+    report_error(RangingErrorDetail::none, record.status);
   else
     report_error(RangingErrorDetail::not_found, ticket);
 }

@@ -148,6 +148,14 @@ TEST_F(RangingFailures, FirstMeasurementIsOnTimeAfterARadioOutage) {
   EXPECT_NEAR(static_cast<double>(ranging.ranges[0].time - requested), 100'000, 20);
 }
 
+TEST_F(RangingFailures, TheHostIsToldWhyTheRadioRefusesASession) {
+  radio.refuses_with = kRadioTooLate;
+  range(1);
+  ASSERT_EQ(ranging.errors.size(), 1u);
+  EXPECT_EQ(ranging.errors[0].status, RangingStatus::radio_response_error);
+  EXPECT_EQ(ranging.errors[0].arguments[1], kRadioTooLate);
+}
+
 TEST_F(RangingFailures, AFailedJobCanBeStartedAgain) {
   constexpr u16 kUnknown = 37;
   for (const auto& kind :
