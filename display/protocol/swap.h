@@ -15,11 +15,12 @@
 // cancel_swaps_from. While the host sleeps, waiting swaps are only displayed in always-on mode.
 //
 // A swap with layers that are not ready delays all later swaps without a time limit, until the host calls swap_signal
-// or cancel_swap. Swaps that wait while the display is switched off or on are not displayed. The same applies to swaps
-// that wait until an external display is connected and has a mode. The end of a swap that was submitted while the
-// display was off is only reported when the display is switched on. The display is then black until the host submits
-// its layers again; a background colour alone does not light the panel. In always-on mode, disabling the display does
-// not end swaps with a presentation time: they wait until the display is enabled again or the host sleeps.
+// or cancel_swap. Swaps that wait while the display is switched off are not displayed. Swaps that are submitted while
+// it is off are displayed when it is on again, so the host should cancel those with an old picture before. An external
+// display must then also be connected and have a mode. Switching the display off empties all layers, so the picture is
+// only complete after the host has submitted all of its layers again; a background colour alone does not light the
+// panel. In always-on mode, disabling the display does not end swaps with a presentation time: they wait until the
+// display is enabled again or the host sleeps.
 //
 // At most two layers can be visible. Layer 2 is in front of layer 0, and layer 0 is in front of layer 1. Layer 3 is not
 // displayed unless it has a passthrough format (surface.h), although swaps with it are reported as displayed.

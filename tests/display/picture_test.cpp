@@ -118,6 +118,14 @@ TEST_F(DisplayOutput, PowerChangeWaitsOnlyForTheCurrentFrame) {
   EXPECT_TRUE(driver.wait(last).is_shown);
 }
 
+TEST_F(DisplayOutput, DisplaysAFrameThatWasSubmittedBeforePowerOn) {
+  driver.switch_power(false);
+  const u32 first = driver.show({}, 0x123456);
+  driver.switch_power(true);
+  EXPECT_TRUE(driver.wait(first).is_shown);
+  EXPECT_EQ(machine.pipe.picture.at(0, 0), 0x123456u);
+}
+
 // Swaps wait until the panel is on. The host can switch it off through the framebuffer, but also by putting the display
 // to sleep, by switching the display's power off, or by stopping its link.
 TEST_F(DisplayOutput, SwapsWaitUntilThePanelIsOn) {

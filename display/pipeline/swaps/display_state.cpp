@@ -56,7 +56,6 @@ void UnifiedPipeline::start_timing_generator() {
   share_state_with_host();
   set_device_power(true);
   if (!power_.is_asleep() && link_calls_allowed) call_host(driver_calls::notify_host_value, true);
-  if (!power_.is_asleep()) flush_queued_swaps_gated();
   start_pipe();
 }
 
