@@ -18,7 +18,7 @@ extern Mailbox sensing_inbox, sensing_outbox;
 extern Mailbox display_inbox, display_outbox;
 extern Mailbox bluetooth_inbox, bluetooth_outbox;
 
-// Each power domain can only be on while the one before it in this array is on.
+// The power domains share a lock, because they share registers.
 extern PowerDomain power_domains[4];
 inline PowerDomain& dram_power_domain = power_domains[1];
 inline PowerDomain& display_power_domain = power_domains[2];  // powers the display's coprocessor
