@@ -201,11 +201,6 @@ bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record) {
   return true;
 }
 
-bool iop_ringbuffer_is_empty(const iop_ringbuffer& ring) {
-  const RingState at = read_ring_state(ring);
-  return at.read == at.write;
-}
-
 void iop_ringbuffer_discard_unread(iop_ringbuffer* ring) { ring->local_read = load_read_index(*ring); }
 
 void iop_ringbuffer_release(iop_ringbuffer* ring) {

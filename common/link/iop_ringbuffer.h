@@ -109,7 +109,6 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
 // the other side.
 [[nodiscard]] bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record);
 void iop_ringbuffer_release(iop_ringbuffer* ring);
-bool iop_ringbuffer_is_empty(const iop_ringbuffer& ring);  // whether the reader has released all records
 // For a writer that discards the oldest records of a full ring by reading and releasing them itself. Called before each
 // of these reads, so that the read begins at the oldest record that the reader has not released.
 void iop_ringbuffer_discard_unread(iop_ringbuffer* ring);

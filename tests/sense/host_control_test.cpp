@@ -113,11 +113,13 @@ TEST_F(HostControlTest, SuccessfulSetRequestsReturnNoData) {
         << std::hex << int{report} << ' ' << testing::PrintToString(data);
 }
 
-TEST_F(HostControlTest, ContinuesAfterALostAnswer) {
+TEST_F(HostControlTest, ContinuesIfTheAlwaysOnProcessorRestartsBeforeItAnswers) {
   host.receive_through_ring(4096);
-  always_on.lost_answers = 2;
+  always_on.lost_answers = 1;
+  host.send_packet(0x11, kComm, 0, {kHidGet, 0, 1, 0, 0, 0, 0, 0, 0xD6});
+  ASSERT_TRUE(machine.session.run_until([&] { return !always_on.lost_answers; }));
+  always_on.restart();
   talk();
-  EXPECT_EQ(always_on.lost_answers, 0u);
 }
 
 TEST_F(HostControlTest, CopiesNothingBeforeALateAnswerGrantsPower) {

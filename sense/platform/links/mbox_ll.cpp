@@ -149,11 +149,6 @@ bool mbox_ll_is_open(u32 interface) {
   return endpoint && endpoint->has_usable_rings();
 }
 
-bool mbox_ll_has_unread_records(u32 interface) {
-  mbox_ll_endpoint* const endpoint = endpoint_for(interface);
-  return endpoint && endpoint->has_unread_records();
-}
-
 MboxSendResult mbox_ll_send(u32 interface, std::span<const PayloadPart> parts) {
   if (!KSQ_arch_in_thread_context()) return kMboxWrongContext;
   mbox_ll_endpoint* const endpoint = endpoint_for(interface);

@@ -34,7 +34,6 @@ enum MboxSendResult : u32 {
 };
 // Returns whether the interface's rings can be used. If the other processor has restarted, the link restarts, too.
 bool mbox_ll_is_open(u32 interface);
-bool mbox_ll_has_unread_records(u32 interface);  // whether the other processor has not read all records yet
 // If the other processor restarts during the call, the record is kept and sent once the new ring is set up, unless the
 // client sends its settings again anyway (`repeats_settings`). Later records are refused until then.
 MboxSendResult mbox_ll_send(u32 interface, std::span<const PayloadPart> parts);

@@ -150,12 +150,6 @@ bool mbox_ll_endpoint::has_usable_rings() {
   return false;
 }
 
-bool mbox_ll_endpoint::has_unread_records() {
-  if (!has_usable_rings()) return false;
-  const LockGuard guard(sending_);
-  return is_open() && !iop_ringbuffer_is_empty(transmit_);
-}
-
 bool mbox_ll_endpoint::store_record(u32 interface, std::span<const PayloadPart> parts) {
   u64 length = 0;
   for (const PayloadPart part : parts) length += part.size();

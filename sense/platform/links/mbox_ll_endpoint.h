@@ -37,7 +37,6 @@ class mbox_ll_endpoint final : public LinkConversation {
   void read_pending_words();
   MboxSendResult send(u32 interface, std::span<const PayloadPart> parts);
   bool has_usable_rings();  // see mbox_ll_is_open()
-  bool has_unread_records();
   void signal();
   void on_ring_corrupted(const SharedRing& ring, const char* source, u32 line);
   void set_client_ready() {

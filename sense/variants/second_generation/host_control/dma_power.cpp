@@ -1,7 +1,6 @@
 #include "sense/variants/second_generation/host_control/dma_power.h"
 
 #include <cstring>
-#include <utility>
 
 #include "kernel/crash.h"
 #include "kernel/devices/device.h"
@@ -26,12 +25,8 @@ bool is_linked;  // the link has been open at least once
 
 _ksq_lock request_lock;  // guards the variables below
 bool is_requested;       // whether the clients need the power
-// Whether the last request that the always-on processor has received was for power. False after its restart, and
-// corrected if it refuses a request.
-bool last_sent;
-bool awaits_answer;   // whether a thread waits in await_answer()
-u16 request_count;    // number of requests sent; an answer has the number of its request, counted from 0
-bool has_lost_power;  // the always-on processor has restarted, and has not answered the repeated request yet
+bool last_sent;  // the last request that the always-on processor has received; false after its restart
+u32 unanswered;  // number of requests without an answer
 
 union HostMemoryAccess {  // shows whether copies to the host's memory are under way
   static constexpr u64 offset = 0;
@@ -43,28 +38,19 @@ void set_host_path_in_use(bool on) {
   modify<HostMemoryAccess>(host_path, [on](HostMemoryAccess& path) { path.in_use = on; });
 }
 
-// Ends the wait in await_answer(), if a thread waits there.
-void end_wait() {
-  if (std::exchange(awaits_answer, false)) ignore(KSQ_semaphore_signal(&answered));
-}
-
-void send(bool on) {
-  const DmaPowerRequest request{.time = microseconds_now(), .on = on};
+// The always-on processor counts requests, so each change is sent exactly once. Called with `request_lock` held.
+void send_request() {
+  if (last_sent == is_requested) return;
+  const DmaPowerRequest request{.time = microseconds_now(), .on = is_requested};
   const auto message = std::as_bytes(std::span(&request, 1));
   const u32 failure = mbox_tl_send_hst_cmd(kCommInterface, kDmaPowerCommandType, message);
-  last_sent = on && !failure;
-  if (!failure) ++request_count;
-  if (!failure || failure == kMboxNotRunning) return;  // on_link_opened() sends it instead
-  ++dma_power_statistics.failed_requests;
-  KSQ_abort("request failed");
-}
-
-// Sends a changed request. The always-on processor counts requests, so each change is sent exactly once. If nothing has
-// changed, there will be no answer, so nothing has to wait for one.
-void send_request() {
-  if (last_sent != is_requested) return send(is_requested);
-  has_lost_power = false;
-  end_wait();
+  if (failure == kMboxNotRunning) return;  // on_link_opened() sends it instead
+  if (failure) {
+    ++dma_power_statistics.failed_requests;
+    KSQ_abort("request failed");
+  }
+  last_sent = is_requested;
+  ++unanswered;
 }
 
 void gp_dma_power_answer(const Packet& answer) {
@@ -75,50 +61,38 @@ void gp_dma_power_answer(const Packet& answer) {
   }
   std::memcpy(&status, answer.payload.data(), sizeof status);
   const LockGuard guard(request_lock);
-  const bool is_late = answer.sequence != static_cast<u16>(request_count - 1);
-  if (is_late) return;  // a later request may have changed the power since then
-  if (status)
-    last_sent = !last_sent;  // the request was refused, so the power is still in its previous state
-  else
-    has_lost_power = false;
-  if (last_sent || !is_requested) end_wait();
+  if (unanswered) --unanswered;
+  if (status) last_sent = !last_sent;  // the request was refused, so the power is still in its previous state
+  ignore(KSQ_semaphore_signal(&answered));
 }
 
+// The always-on processor has restarted, so it has lost all requests.
 void on_link_closed() {
   const LockGuard guard(request_lock);
-  has_lost_power = is_requested;
   last_sent = false;
+  unanswered = 0;
+  ignore(KSQ_semaphore_signal(&answered));
 }
 
-// While the link was closed, no request could be sent, and the answers to earlier ones are lost. There are three cases:
-// - The power is needed: it is requested again. The answer also ends the wait for a lost one.
-// - The power is not needed: send_request() ends the wait for a lost answer.
-// - A thread has requested the power since the link opened: the answer is still to come.
 void on_link_opened() {
   const LockGuard guard(request_lock);
   is_linked = true;
-  if (!last_sent) send_request();
+  send_request();
 }
 
-// Waits for the answer to a request. After each timeout, there are four cases:
-// - The always-on processor has not read the request for power yet. The wait continues, since this processor would hang
-//   if it accessed the DMA controller without power.
-// - The request was read, but the answer is lost or late. So the power is released and requested again, which leaves the
-//   number of requests that the always-on processor counts unchanged. Only the answer to the last request counts, so the
-//   timeout doubles until even slow answers arrive in time.
-// - The release of the power was not answered: send_request() ends the wait, since nothing depends on the answer.
-// - The request was refused: send_request() repeats it, since nothing can be copied without power.
-void await_answer() {
-  s64 timeout = 400'000;  // in microseconds
-  while (KSQ_semaphore_wait_timeout(&answered, timeout) != KSQ_ST_OK) {
+bool is_power_as_requested() {
+  const LockGuard guard(request_lock);
+  return last_sent == is_requested && !unanswered;
+}
+
+// Waits without a time limit, since this processor would hang if it accessed the DMA controller without power.
+void await_power() {
+  constexpr s64 kCheckInterval = 400'000;  // in microseconds
+  while (!is_power_as_requested()) {
+    if (KSQ_semaphore_wait_timeout(&answered, kCheckInterval) == KSQ_ST_OK) continue;
+    if (!gp_dma_power_ready()) continue;  // this check also detects a restart of the always-on processor
     const LockGuard guard(request_lock);
-    if (!awaits_answer) continue;  // the answer has arrived after the timeout
-    if (is_requested && last_sent) {
-      if (mbox_ll_has_unread_records(kCommInterface)) continue;
-      send(false);
-      timeout *= 2;
-    }
-    send_request();
+    send_request();  // repeats a refused request
   }
 }
 
@@ -127,10 +101,9 @@ void request_power_change(bool on) {
   {
     const LockGuard guard(request_lock);
     is_requested = on;
-    awaits_answer = true;
     send_request();
   }
-  await_answer();
+  await_power();
   const u64 now = microseconds_now(), duration = now - start;
   if (duration <= dma_power_statistics.slowest) return;
   dma_power_statistics.slowest_began = start;
@@ -162,19 +135,19 @@ void gp_dma_power_mode_changed(u32 mode) {
 // way, the next vote of another client adds it.
 void gp_dma_power_request(u32 client, u32 on) {
   const LockGuard guard(vote_lock);
-  if (votes[client] == on || !is_linked) return;
-  if (on ? on_count++ == 0 : --on_count == 0) request_power_change(on);
-  votes[client] = on;
-  if (comm_wake_mode != kWakeByNotification || votes[kWakeModeClient] || !on) return;
-  votes[kWakeModeClient] = 1;
-  ++on_count;
+  if (!is_linked) return;
+  if (votes[client] != on) {
+    if (on ? on_count++ == 0 : --on_count == 0) request_power_change(on);
+    votes[client] = on;
+    if (comm_wake_mode == kWakeByNotification && !votes[kWakeModeClient] && on) {
+      votes[kWakeModeClient] = 1;
+      ++on_count;
+    }
+  }
+  if (on) await_power();  // the always-on processor may have restarted since the power was granted
 }
 
-bool dram_is_reachable() {
-  if (!has_begun || !gp_dma_power_ready()) return false;
-  const LockGuard guard(request_lock);
-  return !has_lost_power;
-}
+bool dram_is_reachable() { return has_begun && gp_dma_power_ready(); }
 
 void dram_vote(u32 client, u32 on) {
   if (client != kDramDock) return;
