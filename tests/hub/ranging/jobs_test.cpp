@@ -68,6 +68,20 @@ TEST_F(RangingTest, AStoppedJobIgnoresBluetoothConnectionEvents) {
   }
 }
 
+// The host starts the job again before the radio has ended the previous session.
+TEST_F(RangingTest, ARestartedJobWaitsForABluetoothConnectionEvent) {
+  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind), IoStatus::ok);
+  for (int i = 0; i < 2; ++i) {
+    const RangingTrigger trigger{.ticket = 1, .on_connection_event = 1};
+    EXPECT_EQ(ranging.service().command(kTriggerRangingStart, bytes_of(trigger)).status, IoStatus::ok);
+    run(10);
+    EXPECT_EQ(machine.board.ranging_radio.session_count(), 0u);
+    connect();
+    EXPECT_EQ(machine.board.ranging_radio.session_count(), 1u);
+    EXPECT_EQ(ranging.stop(1), IoStatus::ok);
+  }
+}
+
 // A cancelled job ends immediately, but its session only ends when the radio has confirmed the command to stop it.
 // Neither the job nor the session may remain, whatever the moment of the cancellation: before the radio has begun the
 // session, before the hub has received the radio's answer, or afterwards.
