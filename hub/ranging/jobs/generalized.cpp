@@ -55,7 +55,7 @@ IoStatus BEVGeneralizedRangingJob::stop_session(bool notifies_host, bool& is_don
 // Handles the end of a session. The radio reports the end twice, by a response and by an event. Whichever arrives first
 // changes `state_`, so that the other one has no effect.
 void BEVGeneralizedRangingJob::end_session() {
-  is_ranging_ = false;
+  is_ranging_ = has_update_ = awaits_subrate_ = false;
   missed_cycles_ = 0;
   interval_.reset();
   if (state_ == State::starting) state_ = State::waiting_for_trigger;

@@ -183,6 +183,5 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_event(const RhunePacketRecord&
 
 void BEVGeneralizedRangingJob::taskInvalidated(RhuneSchedulerTask& task) {
   RHUNE_DEBUG("[GR] Task invalidated. Task id: %d. Tkt: %d", task.id, request.ticket);
-  has_update_ = awaits_subrate_ = false;
   end_session();
 }

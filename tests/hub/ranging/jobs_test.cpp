@@ -568,6 +568,26 @@ TEST_F(RangingTest, BluetoothAddressChangeDoesNotResetTheMeasurementRate) {
   EXPECT_TRUE(ranging.errors.empty());
 }
 
+// The radio reports the end of the previous session at about the time when the new one starts. The host requests a new
+// rate before each restart, so the radio never applies it to the previous session.
+TEST_F(RangingTest, TheMeasurementRateCanBeChangedAfterARestart) {
+  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  run(150);
+  for (u32 microseconds = 0; microseconds < 700; microseconds += 50) {
+    const SubrateRequest rate{3, static_cast<u8>(1 + microseconds / 50 % 2)};
+    ASSERT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(rate)).status, IoStatus::ok) << microseconds;
+    run(2);
+    EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+    machine.session.run_for(microseconds * soc::kMicrosecond);
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+      run(350);
+    }
+  }
+}
+
 // After a restart, the hub restores the measurement rate without a report. If this fails, the host gets reports again.
 TEST_F(RangingTest, ReportsTheMeasurementRateAfterItCouldNotBeRestored) {
   const auto report_count = [&] {
