@@ -8,15 +8,15 @@
 #include "hub/motion/maths/altitude.h"
 
 namespace {
-constexpr u64 kInterval = 40'000, kWindowDuration = 2'560'000;
+constexpr u64 kShortInterval = 40'000, kWindowDuration = 2'560'000;
 
 struct Elevation : testing::Test {
   // Moves the wearer. `rise` is in metres a second, `pace` in steps a second.
   void move(double seconds, double rise, double pace) {
     std::normal_distribution<float> noise(0, 1);
-    for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += kInterval) {
-      height += rise * kInterval * 1e-6;
-      steps += pace * kInterval * 1e-6;
+    for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += interval) {
+      height += rise * static_cast<double>(interval) * 1e-6;
+      steps += pace * static_cast<double>(interval) * 1e-6;
       estimator.add({pressure_at_altitude(static_cast<float>(height)) + noise(random), 25, time});
       if (time < next_record) continue;
       next_record = time + kWindowDuration;
@@ -33,6 +33,7 @@ struct Elevation : testing::Test {
   }
 
   std::mt19937 random{1};
+  u64 interval = kShortInterval;  // between the barometer's samples, in microseconds
   u64 time = 1'000'000, next_record = time;
   double height = 100, steps = 0;
   u32 last_steps = 0;
@@ -80,6 +81,32 @@ TEST_F(Elevation, MeasuresTheTotalClimb) {
   move(10, 1, 0);  // a ride in a lift
   move(60, 0, 1.8);
   EXPECT_NEAR(estimator.climbs.climbedTotal() / 100.0, 30, 3);
+}
+
+// The barometer only measures once a second while the wearer stands still.
+TEST_F(Elevation, CountsAFloorClimbedRightAfterStandingStill) {
+  move(60, 0, 1.8);
+  interval = kSecond;
+  move(20, 0, 0);
+  move(2, 0.3, 1.6);
+  interval = kShortInterval;
+  move(10, 0.3, 1.6);
+  move(60, 0, 1.8);
+  EXPECT_EQ(newest.floors_up, 1u);
+}
+
+// The barometer pauses briefly when another client changes its sample rate, for example when the wearer begins to walk.
+TEST_F(Elevation, CountsAFloorDuringWhichTheBarometerPauses) {
+  constexpr double kClimbTime = 12;
+  for (int before = 0; before < kClimbTime; ++before) {
+    std::construct_at(&estimator);
+    move(60, 0, 1.8);
+    move(before, 0.3, 1.6);
+    time += 80'000;  // the next sample comes 120 ms after the previous one
+    move(kClimbTime - before, 0.3, 1.6);
+    move(60, 0, 1.8);
+    EXPECT_EQ(newest.floors_up, 1u) << "pause after " << before << " seconds";
+  }
 }
 
 TEST_F(Elevation, PressureRangeIsUnknownBeforeTheFirstSmoothedPressure) {

@@ -10,13 +10,13 @@ float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6
 bool QVRPressureSmoother::add(float pressure, u64 time) {
   constexpr float kDefault = 0.04f, kSlow = 0.08f;
   const float interval = last_sample_ ? seconds(time - last_sample_) : kDefault;
-  bool is_new;
-  if (interval < kSlow) {
+  bool is_new = false;
+  if (interval < kSlow)
     is_new = add_high_rate_sample(pressure, time);
-  } else {
-    if (fast_ != State::idle) stop_fast_mode();
-    is_new = add_low_rate_sample(pressure, time, interval);
-  }
+  else if (fast_ != State::idle)
+    stop_fast_mode();
+  // The low-pass filter needs the interval, which is unknown at the first sample.
+  if (fast_ != State::running && last_sample_) is_new = add_low_rate_sample(pressure, time, interval);
   if (last_sample_) intervals_.push(time - last_sample_);
   last_sample_ = time;
   return is_new;
@@ -88,7 +88,7 @@ bool QVRPressureSmoother::add_low_rate_sample(float pressure, u64 time, float in
   }
   filters_ = true;
   const float smooth = filter_.update({pressure, 0, 0}).x;
-  if (passed <= kOutputInterval) return false;
+  if (passed <= kOutputInterval || time < kDelay) return false;  // the time of a value must not be negative
   last_output_ = time;
   newest_ = {.pressure = smooth, .range = -1, .time = time - kDelay};
   return true;

@@ -1,5 +1,7 @@
 // Smooths the pressure and delivers about three values a second. At 25 or more samples a second, each value is the mean
-// of the last seconds; at lower rates, the samples are low-pass filtered.
+// of the last seconds. At lower rates, and for the six seconds until there are enough samples for the mean, the samples
+// are low-pass filtered. Without values during these seconds, floors that the wearer climbs right after a rest would not
+// be counted.
 #pragma once
 #include "hub/motion/maths/low_pass.h"
 #include "hub/motion/maths/order.h"
@@ -42,7 +44,7 @@ class QVRPressureSmoother {
   State fast_ = State::idle;
   Parameters parameters_{};
   u32 since_output_ = 0;  // number of samples since the last output
-  bool filters_ = false;  // whether the pressure is low-pass filtered, as it is at low sample rates
+  bool filters_ = false;  // whether the pressure is low-pass filtered
   QVRLowPassFilter3 filter_;
   u64 first_sample_ = 0, last_sample_ = 0, last_output_ = 0;
   SmoothedPressure newest_;

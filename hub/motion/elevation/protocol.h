@@ -32,7 +32,7 @@ struct [[gnu::packed]] ClimbReport {
 // Sent without a request, up to three times a second, while the host is awake and the barometer measures.
 struct [[gnu::packed]] HeightReport {
   u8 code = 52;
-  float pressure;  // smoothed; it belongs to `time`, which is 2.7 seconds before `now`
+  float pressure;  // smoothed; it belongs to `time`, which is 1.6 to 3 seconds before `now`
   u64 time;
   float temperature;
   // From the vertical filter. If it does not run, `altitude` is the largest float, and the other two values are 0.
