@@ -383,6 +383,8 @@ u64 VideoInterfaceYOKA::power_on() {
 void VideoInterfaceYOKA::leave_low_power() {
   log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->exitPSR()\n", "power_on");
   if (link_) ignore(link_->exitPSR());
+  if (const auto measurement = std::exchange(delayed_measurement_, std::nullopt); measurement && link_)
+    ignore(link_->setHIFAEnabled(*measurement));
   update_link_active_state();
   // If the host has stopped the link while the panel refreshed itself, the link must be started again.
   if (is_open_ && !is_active_) static_cast<void>(plug_gated(nullptr));
@@ -435,7 +437,11 @@ void VideoInterfaceYOKA::set_vsh_value(u32 value) {
 }
 void VideoInterfaceYOKA::enable_vsh_measurement(bool on) {
   gate_.runAction([&] {
-    if (is_open_ && link_->isLinkEnabled(kAvUpstream)) ignore(link_->setHIFAEnabled(on));
+    delayed_measurement_.reset();
+    if (is_open_ && link_->isLinkEnabled(kAvUpstream))
+      ignore(link_->setHIFAEnabled(on));
+    else if (is_always_on_)
+      delayed_measurement_ = on;
   });
 }
 void VideoInterfaceYOKA::set_temperature(u32 degrees) {

@@ -92,6 +92,9 @@ class VideoInterfaceYOKA final : public VideoInterface {
   // Temperature of the display in degrees (16.16); the initial value is used until a measured one is set.
   u32 temperature_ = 20 << 16;
   std::optional<u32> supply_voltage_;  // supply voltage of the panel; empty until it was set
+  // Whether the supply voltage can be measured; set if this changed while the panel refreshed itself and received no
+  // commands.
+  std::optional<bool> delayed_measurement_;
   bool varies_refresh_ = false;
   bool is_power_requested_ = false, is_always_on_ = false;
   // Whether the display can refresh itself. Stays valid while the display is off and therefore has no link.

@@ -125,6 +125,20 @@ TEST(Vsh, CalibrationEndsWhenTheHostsDriverStops) {
   EXPECT_EQ(display.enter(0), CallStatus());
 }
 
+// In always-on mode, the panel receives no commands while the display is disabled.
+TEST(Vsh, MeasurementCancelledInAlwaysOnModeEndsWhenThePanelWakes) {
+  constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
+  Display display;
+  EXPECT_EQ(display.driver.link.call(host_calls::set_boolean, kAlwaysOn, true), CallStatus());
+  EXPECT_EQ(display.enter(0), CallStatus());
+  EXPECT_TRUE(display.machine.panel.is_supply_measurable());
+  display.driver.enable(false);
+  EXPECT_EQ(display.enter(4), CallStatus());
+  EXPECT_TRUE(display.machine.panel.is_on());
+  display.driver.enable(true);
+  EXPECT_FALSE(display.machine.panel.is_supply_measurable());
+}
+
 TEST(Vsh, VoltageSetBeforeTheDisplayStartsIsApplied) {
   host::DisplayMachine machine;
   machine.session.boot();
