@@ -142,7 +142,8 @@ IoStatus AmplifierPower::set_common_circuit_power(bool on) {
   if (!on) return write_global(kCommonCircuitEnableBits | kPowerUpSequenceBit, false);
   IoStatus status = write_global(
       has_sequence ? kCommonCircuitEnableBits | kPowerUpSequenceBit : kCommonCircuitEnableBits, true);
-  if (status == IoStatus::ok && has_sequence) status = run_sequence();
+  if (status == IoStatus::ok)
+    status = has_sequence ? run_sequence() : calibration_.restore_common_circuit_settings();
   if (status != IoStatus::ok &&
       write_global(kCommonCircuitEnableBits | kPowerUpSequenceBit, false) != IoStatus::ok)
     schedule_retry();

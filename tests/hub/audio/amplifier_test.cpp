@@ -376,6 +376,22 @@ TEST_F(Amplifier, UsesItsCalibration) {
   EXPECT_EQ(number('l92a', 305), 11u);
 }
 
+// The host sends the calibration before the amplifier has started. Later, the amplifier is reset while the host sleeps.
+TEST_F(UnresponsiveAmplifier, UsesCalibrationThatArrivedWhileItWasOff) {
+  const std::array<u32, 3> protection{11, 12, 13};
+  ASSERT_EQ(set(305, protection), IoStatus::ok);
+  connect();
+  EXPECT_EQ(chip.get(kProtection), protection[0]);
+  machine.driver.stop();
+  run(10 * soc::kMillisecond);
+  chip.set_reset_released(false);
+  machine.controller.report(kControllerReady);
+  run(soc::kSecond);
+  machine.driver.start();
+  run(10 * soc::kMillisecond);
+  EXPECT_EQ(chip.get(kProtection), protection[0]);
+}
+
 // After a short power loss, the amplifier drives the haptic motor again, with its calibration and stored waveforms.
 TEST_F(Amplifier, IsConfiguredAgainAfterItsRestart) {
   constexpr u32 kOvervoltage = 1 << 16;
