@@ -39,8 +39,8 @@ KSQ_status LinkEndpoint::attach(_ksq_endpoint_handle handle, KSQ_workloop& workl
   return _ksq_event_source_signal(&words_);  // the other side may already have sent words
 }
 
-// Checks the rings after a sleep: when the image wakes up, it discards waiting messages, but the records in the rings
-// remain.
+// Checks the rings after a sleep, because a doorbell can be lost if the other side rings it while the image loses its
+// power. The records in the rings remain.
 void LinkEndpoint::on_power_changed(void* endpoint, const KSQ_power_change& change) {
   if (change.is_power_up()) static_cast<LinkEndpoint*>(endpoint)->retry_reading();
 }
