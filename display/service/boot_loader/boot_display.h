@@ -39,7 +39,8 @@ class BootDisplay {
   GXVStatus pyx_bcon_regs_rw(const BootPanelRegister& wanted, BootPanelRegisterAnswer& answer);
 
   // --- Swaps (swaps.cpp) --------------------------------------------------------------------------------------------
-  GXVStatus surface_set(const BootSurface& surface);  // displays this surface and nothing else
+  // Displays this surface in layer 0. The other layers stay visible.
+  GXVStatus surface_set(const BootSurface& surface);
   GXVStatus pyx_swap_begin_set(BootSwapStartAnswer& answer);
   GXVStatus pyx_swap_layer_set(const BootLayer& layer);
   GXVStatus pyx_swap_timestamp_set(const BootSwapTime& time);
