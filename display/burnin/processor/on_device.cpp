@@ -39,15 +39,24 @@ BicSamples OnDeviceBicProcessor::samples(u32 channel, const BicRegion& region) c
           width};
 }
 
-GXVStatus OnDeviceBicProcessor::run_init(const Command& command) {
-  const bool has_history = command.memory && *command.memory;
-  auto saved = has_history ? std::span<const u32>(command.memory->as<u32>()) : std::span<const u32>();
+bool OnDeviceBicProcessor::alloc_history() {
   for (u32 channel = 0; channel < kChannelCount; ++channel) {
     const u64 count = u64{config_.widths[channel]} * config_.heights[channel];
-    if (!count || count * sizeof(u32) > ~0u) return GXV_NO_MEMORY;
+    if (!count || count * sizeof(u32) > ~0u) return false;
     if (!history_[channel]) history_[channel].reset(new (std::nothrow) u32[count]());
-    if (!history_[channel]) return GXV_NO_MEMORY;
-    if (!has_history) continue;
+    if (!history_[channel]) return false;
+  }
+  return true;
+}
+
+GXVStatus OnDeviceBicProcessor::run_init(const Command& command) {
+  if (!alloc_history()) {
+    await_history();  // without memory, no other command can run
+    return GXV_NO_MEMORY;
+  }
+  if (!command.memory || !*command.memory) return GXV_OK;
+  auto saved = std::span<const u32>(command.memory->as<u32>());
+  for (u32 channel = 0; channel < kChannelCount; ++channel) {
     import_channel(channel, command.scale, saved);
     saved = saved.subspan(blocks(channel, command.scale).count());
   }

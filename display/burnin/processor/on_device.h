@@ -22,6 +22,7 @@ class OnDeviceBicProcessor final : public BICProcessor {
     u32 width, height;
     u32 count() const { return width * height; }
   };
+  bool alloc_history();  // returns false if there is not enough memory
   BlockGrid blocks(u32 channel, BicSubsampling scale) const;
   void import_channel(u32 channel, BicSubsampling scale, std::span<const u32> saved);
   void export_channel(u32 channel, BicSubsampling scale, std::span<u32> saved) const;

@@ -85,7 +85,7 @@ class BICProcessor {
   virtual void await_history();
 
   // Commands. They return GXV_NOT_READY while another command is active.
-  // `init` must be the first one. It can be called again only after `await_history`.
+  // `init` must be the first one. It can be called again only after `await_history`, or if there was not enough memory.
   bool init(BicCompletion completion, const IoMemory* saved, BicSubsampling scale);
   GXVStatus request_update(BicCompletion completion, BicExposureSums& usage, u32 sample_bits);
   GXVStatus export_saved_history(BicCompletion completion, IoMemory& output, BicSubsampling scale,

@@ -236,6 +236,18 @@ TEST_F(BicProcessorTest, ExecutesOneCommandAtATime) {
   EXPECT_EQ(processor->request_bim({}, record), GXV_OK);
 }
 
+TEST_F(BicProcessorTest, RefusesCommandsUntilThereIsMemoryForTheHistory) {
+  constexpr u32 kHuge = 1 << 16;
+  ASSERT_TRUE(processor->setup(params, {.widths = {kHuge, kHuge, kHuge}, .heights = {kHuge, kHuge, kHuge}}));
+  EXPECT_EQ(init().status, GXV_NO_MEMORY);
+  BimRecord record;
+  const auto report = [&](auto completion) { return processor->request_bim(completion, record); };
+  EXPECT_EQ(finish(report).status, GXV_NOT_READY);
+  ASSERT_TRUE(processor->setup(params, kPanel));
+  EXPECT_EQ(init().status, GXV_OK);
+  EXPECT_EQ(finish(report).status, GXV_OK);
+}
+
 TEST_F(BicProcessorTest, RefusesUnsupportedCommands) {
   init();
   Memory small(10);
