@@ -60,6 +60,7 @@ void SwapPresenter::program_pipe_gated() {
     return;
   }
   history_.update_swap_record(request, kProgrammed);
+  is_overdue_ = false;
   lost_frame_.arm(kTimeout);
 }
 
@@ -71,9 +72,11 @@ Ref<SwapRequest> SwapPresenter::frame_done(u32 frame) {
                                                                                   : nullptr;
 }
 
+// A frame is only given up after a second timeout. A thread may have held the gate since the frame was programmed, for
+// example while it waited for a slow answer of the host. Then the report of the frame is handled after the first one.
 void SwapPresenter::on_frame_timeout() {
   if (!is_pending_swap_programmed()) return;
-  if (display_.is_discarding_frames()) {
+  if (!std::exchange(is_overdue_, true) || display_.is_discarding_frames()) {
     lost_frame_.arm(kTimeout);
     return;
   }

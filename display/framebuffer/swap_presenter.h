@@ -68,8 +68,9 @@ class SwapPresenter {
   DisplayedData displayed;
 
  private:
-  // Microseconds until a programmed frame counts as lost. Frames may be programmed 50 ms before they are due.
-  static constexpr u32 kTimeout = 250'000;
+  // Microseconds until a programmed frame is overdue. After twice this time, it counts as lost. Frames may be programmed
+  // 50 ms before they are due.
+  static constexpr u32 kTimeout = 125'000;
 
   FrameRecord& add_frame_record();
   SwapInfos notify_swap_done_gated();
@@ -81,6 +82,7 @@ class SwapPresenter {
   FrameRing frames_;
   u32 last_frame_ = ~0u;  // the last frame that was displayed
   UPEventMonitor lost_frame_;
+  bool is_overdue_ = false;  // whether the frame of the pending swap was not displayed within `kTimeout`
 };
 
 }  // namespace GXV

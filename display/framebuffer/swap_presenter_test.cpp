@@ -93,6 +93,14 @@ TEST_F(SwapPresenter, ContinuesAfterALostFrame) {
   EXPECT_EQ(over.back(), std::pair(3u, 0u));
 }
 
+// The report of a frame waits for the gate. If another thread holds the gate for a long time, the frame is not lost.
+TEST_F(SwapPresenter, AcceptsAFrameReportThatWaitedForTheGate) {
+  const u32 frame = begin(1);
+  workloop.runAction([&] { chip.run_for(400 * kMs); });
+  EXPECT_TRUE(frame_done(frame));
+  EXPECT_EQ(over, (Pairs{{1, 1}}));
+}
+
 TEST_F(SwapPresenter, GivesUpAFrameAfterThreeFailures) {
   status = GXV_ERROR;
   begin(1);
