@@ -137,11 +137,18 @@ void AuxiliaryFrontEnd::on_state_lost() {
   state_ = kOff;
 }
 
+// Restarts the chip, and also the primary front end. If that has not helped, the watchdog tries it again after a pause.
+// After some attempts, the chip is defective and is left alone, so that the primary front end can measure. While the host
+// controls the chip directly, the watchdog is off, so the chip is always restarted at once.
 void AuxiliaryFrontEnd::power_cycle() {
   constexpr s64 kOffTime = 31;  // in microseconds
-  ignore(set_power(false));
-  _ksq_delay_ticks(kOffTime);
-  ignore(set_power(true));
+  const bool may_restart = !failed_starts_ || is_direct || (is_unresponsive() && !is_defective());
+  if (may_restart) {
+    ++failed_starts_;  // until bring_up() succeeds
+    ignore(set_power(false));
+    _ksq_delay_ticks(kOffTime);
+    ignore(set_power(true));
+  }
   on_state_lost();
 }
 
@@ -157,6 +164,7 @@ void AuxiliaryFrontEnd::bring_up() {
   registers.mark_all_changed();
   state_ = kIdle;
   if (!flush() || !upload_coefficients()) return;
+  failed_starts_ = 0;
   client_.on_restart();
   if (has_restarted_) record_.flags |= kKelsundRestarted;
   // The chip failed while it was stopping. Its last frame will not arrive, so the clients get an empty one.

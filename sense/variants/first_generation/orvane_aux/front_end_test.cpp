@@ -155,4 +155,38 @@ TEST_F(AuxiliaryTest, WatchdogRestartsTheChipUntilItAnswers) {
   board.run_for(200 * soc::kMillisecond);
   EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreaming);
 }
+
+// Both front ends share their power pin. If this chip is defective, the firmware must stop restarting it, since the
+// other front end could never measure.
+TEST_F(AuxiliaryTest, StopsRestartingADefectiveChip) {
+  switch_on();
+  stream();
+  const auto line = board.chip.frame_is_ready;
+  const auto run = [&](u32 timeouts) {
+    for (u32 i = 0; i < timeouts; ++i) {
+      board.run_for(200 * soc::kMillisecond);
+      if (is_monitored) front_end.on_watchdog_timeout();
+    }
+    board.run_for(200 * soc::kMillisecond);
+  };
+  for (const bool is_silent : {true, false}) {
+    SCOPED_TRACE(is_silent);
+    for (const u32 timeouts : {1, 10}) {
+      const u32 before = front_end.errors.log[kAuxResets];
+      board.chip.wrong_answers = 1000;
+      if (is_silent) board.chip.frame_is_ready = [](bool) {};
+      run(timeouts);
+      EXPECT_LT(front_end.errors.log[kAuxResets], before + 10);
+      EXPECT_EQ(is_monitored, timeouts == 1) << "it restarts the chip again";
+      board.chip.wrong_answers = 0;
+      board.chip.frame_is_ready = line;
+      if (timeouts > 1) {  // the other front end restarts both chips
+        board.chip.set_power(false);
+        board.chip.set_power(true);
+      }
+      run(1);
+      EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreaming);
+    }
+  }
+}
 }  // namespace
