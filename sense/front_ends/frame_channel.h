@@ -50,6 +50,9 @@ class FrameChannel {
   bool start(u32 max_queued_frames);
   bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer_, channel_, on) == KSQ_ST_OK; }
 
+  bool fetch() {  // fetches a frame that the chip has signalled while the channel was disabled
+    return _ksq_scm_run(&sequencer_, channel_) == KSQ_ST_OK;
+  }
   bool wait(_ksq_semaphore& request);  // waits for a frame or a request; returns true for a request
   bool pop(void* frame) { return KSQ_queue_try_remove(&frames_, frame) == KSQ_ST_OK; }
   void drain();

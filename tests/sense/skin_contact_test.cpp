@@ -206,6 +206,18 @@ TEST_F(SkinContact, ContinuesWhenTheWearerGoesOutdoors) {
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
 }
 
+// The auxiliary front end shares its power pin with the one that detects the contact. The host may start its device much
+// later.
+TEST_F(SkinContact, ContinuesWhenTheHostStartsTheKelsundDevice) {
+  constexpr u8 kState = 0x52, kIdle = 0;
+  set(0x00, {1});
+  machine.session.run_for(8 * soc::kSecond);
+  EXPECT_EQ(host.trigger(kKelsund), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
+  EXPECT_EQ(host.get(kKelsund, kState).data, Bytes{kIdle});
+}
+
 // For measurements in a laboratory, the host can hold the gains, also if more light then saturates the photodiodes.
 TEST_F(SkinContact, GainsStayWhileTheHostHoldsThem) {
   constexpr u8 kCommand = 0x29, kHold = 0, kAdjusted = 0x48;

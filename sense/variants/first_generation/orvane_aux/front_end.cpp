@@ -137,13 +137,22 @@ void AuxiliaryFrontEnd::on_state_lost() {
   state_ = kOff;
 }
 
+// If the primary front end is already on when the host starts this one, the chip has power, too, and has signalled its
+// start too early. A restart would interrupt the primary front end, which shares the power pin, so the chip's first frame
+// is only fetched now. If the chip does not answer, the watchdog restarts it.
+bool AuxiliaryFrontEnd::fetch_first_frame() {
+  u8 has_power = 0;
+  return !has_restarted_ && pins_.get_level(kPowerPin, &has_power) == KSQ_ST_OK && has_power &&
+         frames_.fetch();
+}
+
 // Restarts the chip, and also the primary front end. If that has not helped, the watchdog tries it again after a pause.
 // After some attempts, the chip is defective and is left alone, so that the primary front end can measure. While the host
 // controls the chip directly, the watchdog is off, so the chip is always restarted at once.
 void AuxiliaryFrontEnd::power_cycle() {
   constexpr s64 kOffTime = 31;  // in microseconds
   const bool may_restart = !failed_starts_ || is_direct || (is_unresponsive() && !is_defective());
-  if (may_restart) {
+  if (may_restart && !fetch_first_frame()) {
     ++failed_starts_;  // until bring_up() succeeds
     ignore(set_power(false));
     _ksq_delay_ticks(kOffTime);

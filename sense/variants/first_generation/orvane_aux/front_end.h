@@ -97,6 +97,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
 
   void process_frame(const Frame& frame);
   bool check(AuxStatus status);
+  bool fetch_first_frame();
   void on_state_lost();  // called when the chip has lost its state
   void bring_up();
   void update_state(AuxStatus status);
