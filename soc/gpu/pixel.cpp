@@ -34,7 +34,7 @@ GpuPixelMaster::Instance::Instance(GpuPixelMaster& pixel, u32 number)
 GpuPixelMaster::GpuPixelMaster(Gpu& gpu)
     : gpu_(gpu),
       bank_(gpu, {kKickRegister, kStatusRegister, kParameterBufferRegister, kStoredStateRegisters[0],
-                  kStoredStateRegisters[1], kContextRegister}) {
+                  kStoredStateRegisters[1], kContextRegister, kModeRegister}) {
   for (u32 i = 0; i < 3; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
 }
 

@@ -163,6 +163,17 @@ TEST_F(GpuDrawing, ResumesPreemptedPixelWork) {
   EXPECT_EQ(total_of(kPixels), (RunTotal{2, 100 * soc::kMicrosecond}));
 }
 
+TEST_F(GpuDrawing, RestartsPixelWorkPreemptedBeforeItBegan) {
+  host::GpuQueue& urgent = machine.driver.add_queue(kCompute);
+  machine.gpu.start_up = 50 * soc::kMicrosecond;
+  machine.session.boot();
+  const host::GpuStamp last = pixels.submit({.duration = 100 * soc::kMicrosecond, .identifier = kPixels});
+  machine.session.run_for(30 * soc::kMicrosecond);
+  ASSERT_TRUE(wait_for(urgent.submit({.duration = 50 * soc::kMicrosecond, .identifier = kUrgent})));
+  ASSERT_TRUE(wait_for(last));
+  EXPECT_EQ(total_of(kPixels), (RunTotal{1, 100 * soc::kMicrosecond}));
+}
+
 TEST_F(GpuDrawing, CompletesFramesPreemptedAtAnyMoment) {
   host::GpuQueue& urgent = machine.driver.add_queue(kCompute);
   machine.session.boot();
