@@ -174,6 +174,15 @@ TEST_F(GpuDrawing, RestartsPixelWorkPreemptedBeforeItBegan) {
   EXPECT_EQ(total_of(kPixels), (RunTotal{1, 100 * soc::kMicrosecond}));
 }
 
+// The second frame runs out of memory while the pixel work of the first frame still waits. That pixel work does not run,
+// because the first frame has no geometry, so it returns no memory.
+TEST_F(GpuDrawing, DoesNotWaitForeverForMemoryOfASkippedFrame) {
+  machine.session.boot();
+  for (u32 i = 0; i < 2; ++i) pixels.submit({.duration = 500 * soc::kMicrosecond});
+  draw(10, {.is_skipped = true});
+  EXPECT_TRUE(wait_for(draw(100).pixels));
+}
+
 TEST_F(GpuDrawing, CompletesFramesPreemptedAtAnyMoment) {
   host::GpuQueue& urgent = machine.driver.add_queue(kCompute);
   machine.session.boot();

@@ -8,6 +8,7 @@
 #include "gpu/hardware/translation.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/threads/events.h"
+#include "gpu/work/state.h"
 
 namespace {
 void write_progress_word(GpuPointer<GpuProgressWord> pointer) {
@@ -163,6 +164,8 @@ Stream::Action end_pixel_work(Stream& stream) {
     else if (!has_to_stop)
       report(GpuEvent::kEndCommandAborted, command.identifier, stream.instance);
     complete(stream, command);
+    // Vertex work may wait for the memory that this work would have returned. It has to get memory in another way.
+    if (vertex_work_needs_memory()) kpqPostEvent(kpqInterrupt, kVertexMemoryNeeded);
     report(GpuEvent::kPixelWorkEnded, command.identifier, stream.instance, is_discarded, is_aborted);
     end(stream, instance);
     return stream.advance(sizeof command);
