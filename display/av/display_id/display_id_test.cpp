@@ -118,6 +118,15 @@ TEST_F(DisplayId, ReadsThePanelsPositionWithinATiledDisplay) {
   EXPECT_EQ(sink.data.native_width, 5120u);
 }
 
+// Otherwise, the host would take the next display for this one.
+TEST_F(DisplayId, ResetRemovesAllPublishedProperties) {
+  memory = section({{41, 0, 16, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16}});
+  ASSERT_EQ(read(), IoStatus::ok);
+  EXPECT_TRUE(properties["DisplayContainerID"]);
+  sink.resetSinkData();
+  for (const auto& [key, value] : properties) EXPECT_FALSE(value) << key;
+}
+
 TEST_F(DisplayId, SurvivesRandomData) {
   u32 random = 1;
   const auto next = [&] {

@@ -5,11 +5,14 @@
 #include "display/av/base/dictionary.h"
 
 void SinkAttributes::reset() {
+  // `video` contains the keys of everything that `publishObject` has published.
+  for (const auto& [key, value] : *video)
+    port.publish(static_cast<const ZLKString&>(*key).getCStringNoCopy(), nullptr);
+  for (const char* const key :
+       {"Physical Address", "MaxTMDSClock", "MaxTMDSCharacterRate", "MaxTMDSClockDivisor"})
+    port.publish(key, nullptr);
   for (const auto& each : {display, product_edid, product_display_id, video, audio, audio_processing})
     each->flushCollection();
-  for (const char* const key : {"EDID", "EDID UUID", "Physical Address", "MaxTMDSClock",
-                                "MaxTMDSCharacterRate", "MaxTMDSClockDivisor"})
-    port.publish(key, nullptr);
 }
 
 void SinkAttributes::publishObject(const char* key, const Ref<ZLKObject>& object) {
