@@ -13,6 +13,7 @@ enum ServiceCommand : u32 {
   kGetUnit = 5,
   kSetVirtualEdidMode = 8,
   kCopyEdid = 9,
+  kCopyPhysicalAddress = 10,
   kReadI2C = 11,
   kGetLinkData = 25
 };
@@ -102,6 +103,19 @@ TEST(AVLink, HostCanSimulateADisplayWithAnEdid) {
   EXPECT_EQ(bytes.get<IoStatus>(3), IoStatus::ok);
   EXPECT_EQ(bytes.get<u8>(4), 2u);
   EXPECT_EQ(display.driver->start(), IoStatus::ok);  // the panel still starts while a display is simulated
+}
+
+TEST(AVLink, PhysicalAddressIsRemovedWithTheSimulatedDisplay) {
+  Display display;
+  auto service = display.service();
+  display.driver->wake();
+  const auto simulate = [&](u8 mode) {
+    service.command(kSetVirtualEdidMode, 32, [=](AVRecord& fields) { fields.set(0, mode); });
+  };
+  simulate(1);
+  EXPECT_EQ(service.copy(kCopyPhysicalAddress).text.size(), 2u);
+  simulate(0);
+  EXPECT_THROW(service.copy(kCopyPhysicalAddress), std::runtime_error);
 }
 
 // If the host has not opened the video interface, the firmware opens it for each command, and closes it afterwards.

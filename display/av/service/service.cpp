@@ -182,8 +182,7 @@ IoStatus PYXAVService::getInfoFrame(InfoFrame& frame, u32 direction) {
 
 void PYXAVService::setPhysicalAddress(u16 address) {
   const std::byte bytes[] = {std::byte(address >> 8), std::byte(address & 0xFF)};
-  physical_address_ = ZLKData::withBytes(bytes);
-  setPropertyByName("Physical Address", physical_address_);
+  setPropertyByName("Physical Address", ZLKData::withBytes(bytes));
   send_to_all(kChildren, kAvPhysicalAddressChanged, 0);
 }
 

@@ -67,7 +67,7 @@ class PYXAVService : public SharedLinkService,
   IoStatus stopInfoFrame(const InfoFrame& frame, bool flag);
   IoStatus getInfoFrame(InfoFrame& frame, u32 direction);
   void setPhysicalAddress(u16 address) override;
-  Ref<ZLKData> getPhysicalAddressData() const { return physical_address_; }
+  Ref<ZLKObject> getPhysicalAddressData() const { return getPropertyByName("Physical Address"); }
   CompressionCapabilities getDSCCapabilities(bool default_only) const override;
 
   // The EDID of the display. `setVirtualEDIDMode` replaces it by `edid` or, if `edid` is null, by a built-in one. Mode
@@ -176,7 +176,6 @@ class PYXAVService : public SharedLinkService,
 
   Ref<PYXAVDevice> device_;
   Ref<PYXAVEventLog> event_log_;
-  Ref<ZLKData> physical_address_;
   std::array<Ref<PYXAVInterface>, 2> interfaces_;  // one interface for each kind of link
   Ref<PYXAVAsyncEventSource> power_off_, restart_;
   Ref<PYXAVAsyncEventSource> error_checks_, error_injection_;  // null if the link has no such function
