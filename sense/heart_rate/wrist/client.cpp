@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/heart_rate/device/reports.h"
@@ -134,7 +135,16 @@ void send_decimator_report(const accel_sample& sample) {
   send_without_waking_host(report);
 }
 
+// After a pause, the decimator's filters would mix the acceleration from before and after it.
+void restart_decimator_after_pause(u64 time) {
+  static u64 last_time;
+  if (time - std::exchange(last_time, time) < sensing_second) return;
+  decimator.reset();
+  first_sample.is_valid = false;
+}
+
 void decimate(const accel_sample& sample) {
+  restart_decimator_after_pause(sample.time);
   if (!first_sample.is_valid) first_sample = {{sample.x, sample.y, sample.z}, true};
   const bool is_last = ends_motion;
   const bool is_complete =

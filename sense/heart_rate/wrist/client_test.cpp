@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/heart_rate/native/reports.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/state_report.h"
+#include "sense/platform/timebase.h"
 
 u32 comm_iface_send(u8, const void* report, u32 length, u32) { return telurix_report_route(report, length); }
 u32 telurix_iface_send(const void* report, u32 length) {
@@ -67,6 +70,31 @@ TEST(WristClient, WearStateIsUnknownAfterARuleChange) {
   EXPECT_EQ(set_wear_detector_settings({.detector = 0, .threshold = 100, .min_percent = 50, .windows = 1}),
             IoStatus::ok);
   EXPECT_EQ(reported_state(), WearDetector::kUnknown);
+}
+
+// While no client requests samples, none arrive, and the wrist may turn.
+TEST(WristClient, SendsNoAccelerationFromBeforeAPause) {
+  const u64 period = sensing_second / 100;
+  accel_sample sample{.time = sensing_second, .x = 65536};
+  const auto receive = [&](u32 seconds) {
+    for (u32 i = 0; i < seconds * 100; ++i, sample.time += period) wrist_accel_client(&sample);
+  };
+  EXPECT_EQ(enable_wrist_motion_reports(1), IoStatus::ok);
+  receive(20);
+  EXPECT_EQ(enable_wrist_motion_reports(0), IoStatus::ok);
+  receive(1);
+
+  sample.time += 3600 * sensing_second;
+  sample.x = -65536;
+  reports.clear();
+  EXPECT_EQ(enable_wrist_motion_reports(1), IoStatus::ok);
+  receive(20);
+  EXPECT_GE(reports.size(), 14u);
+  for (const auto& report : reports) {
+    s32 oldest;
+    std::memcpy(&oldest, &report[16], sizeof oldest);
+    EXPECT_LT(oldest, 0);
+  }
 }
 
 // While the wrist client stops the accelerometer's samples, the host's thread can enable the reports again. The client
