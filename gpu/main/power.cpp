@@ -136,18 +136,19 @@ void kpqPowerEventHandler(u32 event, u32&) {
 }
 
 void kpqPowerHold(u32 event, u32& remaining) {
-  if (event == kResumePowerThread) {
-    kpqPower.release(remaining);
+  if (event == kPausePowerThread) {
+    kpqPower.hold(remaining, kpqRecoveryDropsWork);
     return;
   }
-  if (kpqRecoveryDropsWork) {
+  // The recovery has switched the GPU off. This is only done now, since the GPU may have been switched on while this
+  // thread was held, which starts timers and may request to switch the GPU off for a part of the control period. The
+  // recovery has also discarded the background thread's event that would fulfil such a request.
+  if (kpqPower.discards_events()) {
     for (EventTimer* const timer : {&kpqPeriodTimer, &kpqSwitchTimer, &kpqOffTimer, &kpqIdleTimer})
       timer->cancel();
-    // Withdraws the request to switch the GPU off, since the recovery also discards the background thread's event that
-    // would fulfil it.
     kpqShared.power->off_requested = 0;
   }
-  kpqPower.hold(remaining, kpqRecoveryDropsWork);
+  kpqPower.release(remaining);
 }
 
 constexpr EventHandler on(u32 event) { return {1u << event, kpqPowerEventHandler, event}; }

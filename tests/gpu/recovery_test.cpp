@@ -238,6 +238,28 @@ TEST(GpuRecovery, CanBeRequestedByTheHost) {
     }
 }
 
+// The GPU's use is capped, so the firmware requests to switch it off for a part of the control period as soon as it is
+// on. The recovery discards this request. The firmware must not wait for it afterwards.
+TEST(GpuRecovery, GpuIsSwitchedOffAfterARecoveryDuringItsPowerUp) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  machine.state_area.at<GpuStateArea>().absolute_cap = 10;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  const auto is_off = [&] { return !machine.power_controller.state(); };
+  for (soc::Time delay = 0; delay < 5 * soc::kMicrosecond; delay += 100) {
+    SCOPED_TRACE(delay);
+    machine.session.run_for(20 * soc::kMillisecond);
+    queue.submit({.duration = soc::kMillisecond});
+    machine.session.run_for(delay);
+    const u32 next = machine.recoveries.count + 1;
+    machine.recoveries.request();
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == next; }));
+    machine.session.run_for(soc::kMillisecond);
+    ASSERT_TRUE(machine.session.run_until(is_off, 100 * soc::kMillisecond));
+  }
+}
+
 // Targets are reported in order, so a discarded target must not stay in front of later ones.
 TEST(GpuRecovery, HostIsNotifiedAboutWorkAfterARequestedRecovery) {
   host::GpuMachine machine;
