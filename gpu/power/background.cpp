@@ -29,8 +29,12 @@ void sleep() {
   report(GpuEvent::kLowPowerReached, now() - sleep_requested);
   run_on_power_thread(kPowerDownToSleep);
   // If the GPU is still on, the performance control is about to switch it off for a part of the control period. The
-  // coprocessor must not sleep before the GPU is off, so end_power_off_delay() calls this function again.
-  if (kpqPerformanceState) return;
+  // coprocessor must not sleep before the GPU is off, so end_power_off_delay() calls this function again. If a recovery
+  // switches the GPU off first, reset_power_state() does.
+  if (kpqPerformanceState) {
+    kpqPowerState |= kSleepRequested;
+    return;
+  }
   ignore(KSQ_semaphore_signal(&kpqPowerDownAck));
   ignore(KSQ_semaphore_wait(&kpqPowerDownResume));
 }

@@ -260,6 +260,34 @@ TEST(GpuRecovery, GpuIsSwitchedOffAfterARecoveryDuringItsPowerUp) {
   }
 }
 
+// The request to sleep arrives just when the firmware begins to switch the GPU off for a part of the control period. The
+// firmware then waits until the GPU is off, but the recovery discards the event that ends this wait.
+TEST(GpuRecovery, CoprocessorStillSleepsAfterARequestedRecovery) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  machine.state_area.at<GpuStateArea>().absolute_cap = 50;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  host::ManagementProtocol& management = machine.session.management;
+  const GpuPowerRecord& power = *machine.driver.power.record;
+  machine.session.boot();
+  for (soc::Time early = 2 * soc::kMicrosecond; early < 8 * soc::kMicrosecond; early += 250) {
+    SCOPED_TRACE(early);
+    queue.submit({.duration = 30 * soc::kMillisecond});
+    const auto period_ends = [&] {
+      const soc::Time end = power.end * soc::kMicrosecond / 24 - early, now = machine.chip.core.now();
+      return machine.power_controller.state() && now < end && now + soc::kMicrosecond > end;
+    };
+    while (!period_ends()) machine.chip.core.run_for(500);
+    management.request_power(KSQ_POWER_SLEEP);
+    for (u32 i = 0; i < 100 && !power.off_requested; ++i) machine.chip.core.run_for(250);
+    machine.recoveries.request();
+    ASSERT_TRUE(machine.session.run_until([&] { return management.power() == KSQ_POWER_SLEEP; }));
+    management.request_power(KSQ_POWER_ON);
+    ASSERT_TRUE(machine.session.run_until([&] { return management.is_up(); }));
+    ASSERT_TRUE(machine.wait_for(queue.submit({.duration = soc::kMicrosecond})));
+  }
+}
+
 // Targets are reported in order, so a discarded target must not stay in front of later ones.
 TEST(GpuRecovery, HostIsNotifiedAboutWorkAfterARequestedRecovery) {
   host::GpuMachine machine;
