@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "sense/kelsund/restart_limit.h"
 #include "sense/kelsund_chip/errors.h"
 #include "sense/kelsund_chip/lines.h"
 #include "sense/kelsund_chip/link.h"
@@ -23,11 +24,11 @@ struct {
 } saved;  // the state before the chip was halted
 bool is_after_restart;
 volatile bool is_unresponsive;  // set when the watchdog expires
+KelsundRestartLimit restart_limit;
 
 // Returns whether the watchdog restarts a silent chip. While the host controls the chip directly, this is only the case
-// in the state kKelsundAwaitingReadiness: a silent chip would otherwise never leave this state, and the host could not
-// end its direct control.
-bool uses_watchdog() { return !kelsund_is_manual || kls_state == kKelsundAwaitingReadiness; }
+// until the chip is configured: a silent chip would otherwise stay halted, and the host could not end its direct control.
+bool uses_watchdog() { return !kelsund_is_manual || kls_state < kKelsundReady; }
 
 void enable_watchdog(bool on) {
   if (uses_watchdog()) kls_wdg_set(on);
@@ -39,7 +40,19 @@ void kls_halt() {
   for (const KelsundLine line :
        {kKelsundRunLine, kKelsundAlwaysLowLine, kKelsundRunLine2, kKelsundStreamLine})
     kls_line_set(line, false);
-  kls_wdg_set(0);
+}
+
+// Halts the chip and restarts it, and also the optical front end, if `restart_limit` allows it. The watchdog remains
+// armed meanwhile, to try it again.
+void restart_chip(bool is_after_pause) {
+  kls_halt();
+  cause = kRestart;
+  kls_stream_update();
+  if (restart_limit.allows_restart(is_after_pause)) {
+    restart_limit.count_restart();
+    kls_pulse_reset();
+  }
+  kls_wdg_set(!restart_limit.is_defective());
 }
 
 void kls_deliver(const KelsundCallbacks& callbacks) {
@@ -70,6 +83,8 @@ void kls_reinit(const KelsundCallbacks& callbacks) {
     if (result == CommStatus::not_ready) kls_state = kKelsundHalted;  // the next frame retries all of this
     return;
   }
+  restart_limit.on_set_up();
+  kls_wdg_set(0);
   if (cause == kFirstStart) kls_stream_update();
   callbacks.on_reset();
   if (cause != kFirstStart) resume_after_halt(callbacks);
@@ -92,7 +107,6 @@ void configure_kelsund_after_halt(KelsundStatus status, const KelsundCallbacks& 
 }
 
 void configure_or_restart_kelsund(KelsundStatus status, const KelsundCallbacks& callbacks) {
-  enable_watchdog(false);
   if (status.can_be_set_up)
     kls_reinit(callbacks);
   else
@@ -142,12 +156,7 @@ void kls_stream_update() {
   if (!kelsund_is_manual && !kelsund_holds_link) ignore(kls_link_enable(kls_state != kKelsundReady));
 }
 
-void kls_stream_restart() {
-  kls_halt();
-  cause = kRestart;
-  kls_stream_update();
-  kls_pulse_reset();
-}
+void kls_stream_restart() { restart_chip(false); }
 
 CommStatus kls_start(bool runs) {
   if (kls_state > kKelsundReady) return CommStatus::ok;
@@ -189,7 +198,7 @@ void kls_wdg_expired(u32 id) {
 void kls_handle_wake() {
   if (std::exchange(const_cast<bool&>(is_unresponsive), false) && uses_watchdog()) {
     kelsund_count_error(kKelsundFrameTimeouts);
-    kls_stream_restart();
+    restart_chip(true);
   }
   if (kls_link_is_connecting()) ignore(kls_link_enable(true));
   if (kls_state >= kKelsundReady && kls_link_is_enabled()) ignore(kls_shadow_flush());

@@ -85,7 +85,7 @@ IoStatus set_manual_mode(const u8& on) {
   if (kelsund_is_manual == bool(on)) return IoStatus::ok;
   if (on) {
     kelsund_is_manual = true;
-    if (kls_state != kKelsundAwaitingReadiness) kls_wdg_set(0);
+    if (kls_state >= kKelsundReady) kls_wdg_set(0);
     return result_to_io_status(kls_link_enable(true));
   }
   if (kls_state != kKelsundReady) return IoStatus::error;

@@ -33,6 +33,14 @@ struct KelsundFixture {
     } cases[] = {
         {"a bad status", [&] { chip.faults = bad_status; }, status_error},
         {"a wrong checksum", [&] { chip.wrong_answers = 1; }, 10},
+        {"wrong checksums for a second",
+         [&] {
+           chip.wrong_answers = ~0u;
+           machine.session.run_for(soc::kSecond);
+           chip.wrong_answers = 0;
+           machine.session.run_for(2 * soc::kSecond);
+         },
+         10},
         {"power lost",
          [&] {
            chip.set_power(false);

@@ -157,6 +157,18 @@ TEST(SkinContactOfTheSecondGeneration, ContinuesWhenALooseStrapIsTightened) {
   EXPECT_EQ(watch.results(), (std::vector<SkinContactOn::Result>{{1, kNoReason}}));
 }
 
+// The kelsund chip and the optical front end share their reset pin. The firmware must soon stop restarting a defective
+// chip, since the optical front end could never measure.
+TEST(SkinContactOfTheSecondGeneration, IsDetectedBesideADefectiveKelsundChip) {
+  SkinContactOn watch("sensefw_wx74");
+  watch.machine.kelsund.wrong_answers = ~0u;
+  EXPECT_EQ(watch.host.trigger(kKelsund), IoStatus::ok);
+  watch.machine.session.run_for(5 * soc::kSecond);
+  watch.set(0x00, {1});
+  watch.machine.session.run_for(10 * soc::kSecond);
+  EXPECT_EQ(watch.results(), (std::vector<SkinContactOn::Result>{{1, kNoReason}}));
+}
+
 // The regular summaries end with the wrist's movement. Without a client of the accelerometer, it is unknown.
 TEST(SkinContactOfTheSecondGeneration, SummaryMarksUnknownMovement) {
   constexpr u8 kSummary = 0x70;

@@ -146,14 +146,13 @@ bool AuxiliaryFrontEnd::fetch_first_frame() {
          frames_.fetch();
 }
 
-// Restarts the chip, and also the primary front end. If that has not helped, the watchdog tries it again after a pause.
-// After some attempts, the chip is defective and is left alone, so that the primary front end can measure. While the host
-// controls the chip directly, the watchdog is off, so the chip is always restarted at once.
+// Restarts the chip, and also the primary front end, if `restart_limit_` allows it. While the host controls the chip
+// directly, the watchdog is off, so the chip is always restarted at once.
 void AuxiliaryFrontEnd::power_cycle() {
   constexpr s64 kOffTime = 31;  // in microseconds
-  const bool may_restart = !failed_starts_ || is_direct || (is_unresponsive() && !is_defective());
+  const bool may_restart = is_direct || restart_limit_.allows_restart(is_unresponsive());
   if (may_restart && !fetch_first_frame()) {
-    ++failed_starts_;  // until bring_up() succeeds
+    restart_limit_.count_restart();
     ignore(set_power(false));
     _ksq_delay_ticks(kOffTime);
     ignore(set_power(true));
@@ -173,7 +172,7 @@ void AuxiliaryFrontEnd::bring_up() {
   registers.mark_all_changed();
   state_ = kIdle;
   if (!flush() || !upload_coefficients()) return;
-  failed_starts_ = 0;
+  restart_limit_.on_set_up();
   client_.on_restart();
   if (has_restarted_) record_.flags |= kKelsundRestarted;
   // The chip failed while it was stopping. Its last frame will not arrive, so the clients get an empty one.

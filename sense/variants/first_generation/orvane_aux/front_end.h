@@ -8,6 +8,7 @@
 #include "kernel/drivers/peripherals/dev_pins.h"
 #include "sense/front_ends/chip_link.h"
 #include "sense/front_ends/front_end.h"
+#include "sense/kelsund/restart_limit.h"
 #include "sense/platform/comm_status.h"
 #include "sense/variants/first_generation/orvane_aux/errors.h"
 #include "sense/variants/first_generation/orvane_aux/frame.h"
@@ -85,13 +86,13 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   u8 rate = kDefaultAuxRateIndex;  // index in the table of rates
 
  private:
-  static constexpr u32 kCommandChannel = 0, kFrameChannel = 5, kMaxFailedStarts = 3;
+  static constexpr u32 kCommandChannel = 0, kFrameChannel = 5;
   using Frame = ChipFrame<kAuxFrameWordPairCount>;
 
   void count(Fault fault) override;
   void record_queue_level(u32 max_queued, u32 rise) override;
   void power_cycle() override;
-  bool is_idle() const override { return state_ == kIdle || is_defective(); }
+  bool is_idle() const override { return state_ == kIdle || restart_limit_.is_defective(); }
   void handle_request() override { write_pending_mode(); }
   bool process_next_frame() override;
 
@@ -106,7 +107,6 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   bool parse_samples(const Frame& frame);
   void kelsund_clients_call();
   CommStatus restart_if_failed(bool is_answered);
-  bool is_defective() const { return failed_starts_ >= kMaxFailedStarts; }
   State next_state() const;  // returns the state that follows, with the change requested by `requested_mode_`
   bool is_streaming() const { return state_ >= kStreaming && state_ <= kUnused; }
   bool is_measuring_once() const { return state_ >= kSingleMeasurement; }
@@ -120,7 +120,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
 
   State state_ = kOff;
   AuxRunMode requested_mode_ = kAuxStopped;
-  u32 failed_starts_ = 0;               // number of restarts since the chip was last set up
+  KelsundRestartLimit restart_limit_;
   bool has_restarted_ = false;          // the chip has restarted at least once since the image started
   bool was_stopping_ = false;           // the chip was stopping when it lost its state
   bool has_ignored_bad_frame_ = false;  // one bad frame was ignored
