@@ -19,6 +19,8 @@ FrameSummary start_next_summary(const FrameSummary& before) {
 
 void begin(u32 now, TouchTrack& track) {
   track.touch_time = now;
+  // The times of the track's previous contact would be later than `now` if the frame time has wrapped around since then.
+  track.accept_time = track.release_time = track.lift_time = 0;
   track.accepted_at = track.start = track.smoothed_position = track.most = track.least = track.position;
   track.largest_strength = track.largest_major = 0;
   track.max_tracks = track.edge_latch = 0;

@@ -236,6 +236,16 @@ TEST_F(ContactsTest, DoesNotAcceptALiftedContactAgain) {
   EXPECT_EQ(contacts.summary.tracks.accepted, 0u);
 }
 
+TEST_F(ContactsTest, AcceptsFingersAfterTheFrameTimeWrapsAround) {
+  time = 0xFFFF'FF00;
+  process_fingers({{10, 10}});
+  while (time > 1000) process_fingers({});
+  process_fingers({{10, 10}});
+  EXPECT_EQ(contacts.tracks[1].phase, ContactPhase::just_accepted);
+  process_fingers({});
+  EXPECT_EQ(contacts.tracks[1].phase, ContactPhase::lifted);
+}
+
 // Otherwise, a host could mistake the two for one finger that has jumped.
 TEST_F(ContactsTest, NewFingerDoesNotReuseTheNumberOfAJustLiftedOne) {
   process_fingers({{5, 5}});
