@@ -67,7 +67,7 @@ void CoverDetector::update_state(const Frame& frame, const Changes& changes, std
       std::ranges::any_of(std::span(contacts.tracks).subspan(1), [](const TouchTrack& track) {
         return tulvo_track_is_reported(track) && track.phase == ContactPhase::accepted;
       });
-  if (!lasts || (state == covered && is_touched)) return;
+  if (!lasts || is_touched) return;
   state = permanent;
   quiet_ = stable_ = 0;
 }

@@ -32,6 +32,11 @@ TEST(CoverDetector, IsNotConfirmedWhileTheGlassIsTouched) {
   EXPECT_EQ(see(0), CoverDetector::suspected);
   EXPECT_EQ(see(0), CoverDetector::suspected);
   position = {};
+  contacts.tracks[1].frames = 2;
+  contacts.tracks[1].touch_time = time;
+  contacts.tracks[1].phase = ContactPhase::accepted;
+  EXPECT_EQ(see(0), CoverDetector::suspected) << "a light finger";
+  contacts.tracks[1] = {};
   EXPECT_EQ(see(0), CoverDetector::permanent);
   EXPECT_EQ(cover.touched_for, 2u);
   EXPECT_EQ(see(0), CoverDetector::none);
