@@ -46,6 +46,7 @@ NeuralMachine::~NeuralMachine() = default;
 
 void NeuralMachine::wake() {
   power_domains.reset();
+  platform.lose_power();
   host.wake();
 }
 

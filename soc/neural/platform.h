@@ -25,6 +25,7 @@ class NeuralPlatform : public RegisterStorage {
   u32 scratch(u32 index) const;
   void set_scratch(u32 index, u32 value);
   void ring(u32 doorbell);
+  void lose_power() { set_inbound_doorbells(0); }        // pending doorbells are lost
   std::function<void(u32 index, u32 value)> on_scratch;  // called before the firmware's write returns
   std::function<void(u32 doorbells)> on_doorbells;
   std::function<void()> on_core_reset;  // called when the core of the engine is reset

@@ -68,6 +68,22 @@ TEST_F(NeuralEngine, WorksAfterSleep) {
   EXPECT_TRUE(host.is_asleep());
 }
 
+// While the firmware sleeps, the host returns the messages about the first calls, and the doorbell is lost. Without the
+// returned messages, the firmware cannot send others.
+TEST_F(NeuralEngine, CallsEndEvenIfTheHostReadsEventsDuringSleep) {
+  const u32 loaded = load_tasks(1), process = create_process(loaded);
+  host.set_event_reading_suspended(true);
+  for (u64 i = 1; i <= 6; ++i) call(loaded, process, 2, i);
+  machine.chip.core.schedule_after(5 * soc::kMillisecond, [this] {
+    EXPECT_TRUE(host.is_asleep());
+    host.set_event_reading_suspended(false);
+    machine.wake();
+  });
+  EXPECT_EQ(host.send_command(CVRB_CMD_SUSPEND).acknowledgement, kDone);
+  machine.session.run_for(soc::kMillisecond);
+  for (u64 i = 1; i <= 6; ++i) EXPECT_EQ(statuses_of(i), (Statuses{kCallStarted, kCallDone})) << i;
+}
+
 // The first address is too low: it belongs to the host's memory, and the chip's devices are above that. The second one
 // is not aligned, and the third one is at the end of the address space.
 TEST_F(NeuralEngine, IgnoresInvalidPowerRegisterAddressesFromTheHost) {

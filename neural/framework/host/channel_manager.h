@@ -21,6 +21,7 @@ class CChannelManager : public CObject, SignalledTask {
   void Spawn(int priority, int interrupt);  // -1: no interrupt
   void Start();                             // enables the host's doorbell
   void Stop();
+  void handle_lost_doorbell() { Signal(this); }  // as if the host had rung
 
   // Returns null if the channel does not exist or is already registered. The callback is called at once if there are
   // messages.

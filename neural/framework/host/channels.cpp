@@ -31,6 +31,10 @@ const Channels::ChannelLocation* Channels::find(const char* name) const {
   return nullptr;
 }
 
+void Channels::handle_lost_doorbells() const {
+  for (u32 i = 0; i < manager_count_; ++i) managers_[i]->handle_lost_doorbell();
+}
+
 std::unique_ptr<Channels> RealChannelCreate(CObject* parent, u32 rows, ChannelRow* table, int priority) {
   const std::unique_ptr<ChannelParameters[]> plans(new ChannelParameters[rows]);
   for (u32 i = 0; i < rows; ++i) plans[i] = channel_parameters(table, i);

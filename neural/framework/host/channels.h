@@ -19,6 +19,8 @@ class Channels {
   };
   Channel& operator[](u32 row) const { return places_[row].manager->channel(places_[row].index); }
   const ChannelLocation* find(const char* name) const;  // null: unknown name
+  // Call this after the chip was without power, since doorbells that the host rang meanwhile can be lost.
+  void handle_lost_doorbells() const;
 
  private:
   void create_manager(CObject* parent, std::span<const ChannelParameters> plans, u32 doorbell, int priority);

@@ -34,6 +34,7 @@ void CPlatformEnvironment::Suspend() {
     KSQ_enable_fiq(fiq);
   }
   if (suspend_hook_) suspend_hook_(suspend_argument_, 1);
+  channels.handle_lost_doorbells();
   scratch_.Write(kScratchHandshake, kHandshakeValue);
 }
 
