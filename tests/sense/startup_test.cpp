@@ -9,6 +9,10 @@
 #include "sense/platform/links/mbox_tl.h"
 
 namespace {
+// The messages with which the always-on processor sets up a link
+constexpr u64 kSize = 0x8D'0000'0000'00C0, kAddress = 0x8E'0009'0000'0000, kReads = 0x8A'0000'0008'0000,
+              kWrites = 0x8B'0008'0020'0000, kSetUp = 0x88'0000'0000'0000;
+
 TEST(SensingStart, ConfiguresTheChipForEachModel) {
   constexpr u64 kDockChannel = 0x8'0000;
   struct Case {
@@ -91,8 +95,6 @@ TEST(SensingStart, SensingCoprocessorIsPoweredOnlyWhileItWorks) {
 
 // The links to the always-on processor require their setup messages in a valid order.
 TEST(SensingStart, InvalidOrderOfSetupMessagesStopsTheFirmware) {
-  constexpr u64 kSize = 0x8D'0000'0000'00C0, kAddress = 0x8E'0009'0000'0000, kReads = 0x8A'0000'0008'0000,
-                kWrites = 0x8B'0008'0020'0000, kSetUp = 0x88'0000'0000'0000;
   struct Case {
     std::vector<u64> words;
     const char* message;  // beginning of the crash message; null: the firmware continues
@@ -145,9 +147,24 @@ TEST(SensingStart, RequestsALinkAgainOnlyIfTheAnswerIsMissing) {
   EXPECT_EQ(requests, 2 * machine.always_on.links.size());
 }
 
+// A request restarts the set-up, so the rest of the answer to the previous request would be invalid.
+TEST(SensingStart, DoesNotRequestALinkAgainWhileTheAnswerArrives) {
+  host::SensingMachine machine("sensefw_wx74");
+  host::Mailbox& mailbox = machine.session.mailbox;
+  u32 requests = 0;
+  mailbox[32].on_message([&](u64) { ++requests; });
+  machine.session.start();
+  machine.session.run_for(600 * soc::kMillisecond);
+  mailbox[32].send(kSize);
+  machine.session.run_for(200 * soc::kMillisecond);
+  EXPECT_EQ(requests, 1u);
+  for (const u64 word : {kAddress, kReads, kWrites, kSetUp}) mailbox[32].send(word);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(requests, 2u) << "it has only confirmed that the link is set up";
+}
+
 // The image has restarted after it had read only a part of the always-on processor's answer.
 TEST(SensingStart, IgnoresUnreadSetupMessagesOfThePreviousRun) {
-  constexpr u64 kReads = 0x8A'0000'0008'0000, kSetUp = 0x88'0000'0000'0000;
   for (const char* const image : {"sensefw_wx72", "sensefw_wx74"}) {
     host::SensingMachine machine(image);
     for (const u64 word : {kReads, kSetUp}) machine.session.mailbox[32].send(word);

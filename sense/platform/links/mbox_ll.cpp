@@ -83,7 +83,8 @@ bool awaits_answer(const mbox_ll_endpoint& endpoint) {
 // Waits until there are words or requests. If the other side restarts after it has read an endpoint's first word, it
 // never answers. So this word is repeated after 0.75 seconds, and then more and more rarely. Unread words are not
 // repeated, since they would fill the other side's queue. Neither are words that were read only recently: the other side
-// would answer both, and the link would be opened twice.
+// would answer both, and the link would be opened twice. Nor is a word repeated while its answer arrives, since the rest
+// of the answer would then be invalid.
 void wait_for_work() {
   constexpr u64 kFirstPause = 250'000;
   static u64 pause, next_check;  // in microseconds
@@ -98,7 +99,7 @@ void wait_for_work() {
   if (!pause || now >= next_check) {
     if (were_read)
       for (mbox_ll_endpoint& endpoint : layer.endpoints)
-        if (awaits_answer(endpoint)) endpoint.begin();
+        if (awaits_answer(endpoint) && now - endpoint.last_word_time() >= kFirstPause) endpoint.begin();
     were_read = pause && !were_read && are_all_words_read();
     pause = pause ? 2 * pause : kFirstPause;
     next_check = now + pause;

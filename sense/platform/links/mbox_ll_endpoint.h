@@ -38,6 +38,7 @@ class mbox_ll_endpoint final : public LinkConversation {
   MboxSendResult send(u32 interface, std::span<const PayloadPart> parts);
   bool has_usable_rings();  // see mbox_ll_is_open()
   void signal();
+  u64 last_word_time() const { return log_.last_word; }  // in microseconds
   void on_ring_corrupted(const SharedRing& ring, const char* source, u32 line);
   void set_client_ready() {
     flags_.client_ready = 1;
