@@ -32,6 +32,11 @@ VideoInterfaceYOKA::VideoInterfaceYOKA(ZLKService& client, Listener& listener)
     post_if_own_service<Link>(service, &VideoInterfaceYOKA::on_link_published);
     post_if_own_service<VelkoPYXAVPowerController>(service, &VideoInterfaceYOKA::on_power_controller_found);
     if (is_built_in_) post_if_own_service<PYXAVService>(service, &VideoInterfaceYOKA::on_display_found);
+    // The panel's service is registered while the panel is being switched on, and its link only after that. The host may
+    // request always-on mode in between.
+    const auto* const panel = _ZLKDynamicCast<PYXAVService>(&service);
+    if (is_built_in_ && panel && panel->getLocation() == kAvEmbedded)
+      supports_always_on_ = panel->supportsPSR();
   });
   terminations_ = addNotification(ZLKServiceNotification::terminated, [this](ZLKService& service) {
     post_if_own_service<Link>(service, &VideoInterfaceYOKA::on_link_terminated);

@@ -97,7 +97,8 @@ class VideoInterfaceYOKA final : public VideoInterface {
   std::optional<bool> delayed_measurement_;
   bool varies_refresh_ = false;
   bool is_power_requested_ = false, is_always_on_ = false;
-  // Whether the display can refresh itself. Stays valid while the display is off and therefore has no link.
+  // Whether the display can refresh itself. Stays valid while the display is off and therefore has no link. For a
+  // built-in display, this is also written without the gate.
   bool supports_always_on_ = false;
   // `is_connected_`: the display is connected. `has_used_link_`: its link has already been used since it was connected.
   bool is_connected_ = false, has_used_link_ = false;

@@ -215,6 +215,23 @@ TEST(SelfRefreshingPanel, CanBeRequestedWhileTheDisplayIsOff) {
   EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
 
+// The firmware starts again before the host has used the display, and the host's request arrives while the panel is being
+// switched on.
+TEST(SelfRefreshingPanel, CanBeRequestedDuringTheDisplaysStart) {
+  host::DisplayMachine display;
+  for (int start = 0; start < 12; ++start) {
+    SCOPED_TRACE(start);
+    display.driver.reset_connection();
+    display.session.boot();
+    display.session.run_for(start * 700 * soc::kMicrosecond);
+    display.sessions(35).connect();
+    EXPECT_EQ(display.boot_loader.start_display(), IoStatus::ok);
+    display.driver.connect();
+    constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
+    EXPECT_EQ(display.driver.link.call(host_calls::set_boolean, kAlwaysOn, true), CallStatus());
+  }
+}
+
 TEST(SelfRefreshingPanel, TurnsOffWhenTheHostDisablesPowerOrStopsItsDriver) {
   host::DisplayMachine display;
   display.boot();
