@@ -230,6 +230,22 @@ TEST_F(SkinContact, ContinuesWhenTheHostStartsTheKelsundDevice) {
   EXPECT_EQ(host.get(kKelsund, kState).data, Bytes{kIdle});
 }
 
+// Beside the measurements for single heart beats, only some of the frames contain those for the contact.
+TEST_F(SkinContact, EndIsNoticedAfterAFrameWasLost) {
+  constexpr u8 kBeats = 6;
+  EXPECT_EQ(host.set(kTelurix, 0x00, {kBeats}).status, IoStatus::ok);
+  set(0x00, {1});
+  machine.session.run_for(10 * soc::kSecond);
+  machine.optical_front_end->is_silent = true;
+  machine.session.run_for(4 * soc::kMillisecond);
+  machine.optical_front_end->is_silent = false;
+  machine.session.run_for(soc::kSecond);
+  machine.skin.reflectance = 0;
+  machine.session.run_for(3 * soc::kSecond);
+  ASSERT_EQ(results().size(), 2u);
+  EXPECT_EQ(results()[1].is_on, 0);
+}
+
 // For measurements in a laboratory, the host can hold the gains, also if more light then saturates the photodiodes.
 TEST_F(SkinContact, GainsStayWhileTheHostHoldsThem) {
   constexpr u8 kCommand = 0x29, kHold = 0, kAdjusted = 0x48;

@@ -1,6 +1,7 @@
 #include "sense/variants/first_generation/optical/algorithm_runs.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "sense/accelerometer/motion.h"
 #include "sense/optical/algorithm.h"
@@ -15,8 +16,8 @@
 #include "sense/variants/first_generation/optical/measurements.h"
 
 namespace {
-u32 frames_since_start;
-u32 context_number;  // number of new frames since the last restart_frame_numbers_of_algorithms()
+u32 frames_since_start;  // position of the current frame in the front end's sequence of patterns
+u32 context_number;      // number of new frames since the last restart_frame_numbers_of_algorithms()
 // Whether the detection of skin contact has received the first frame of a measurement. The lights that the detection
 // compares may not fit into one frame; it then also gets the next frames with the other lights, see
 // has_remaining_skin_contact_samples().
@@ -45,6 +46,20 @@ u32 frame_rate(const OpticalFrame& frame) {
   return frame.sample_codes.requests & kHostRequestFlag
              ? std::max(rate, scan_pattern_configuration(kHostScanPatternIndex).rate)
              : rate;
+}
+
+// Updates `frames_since_start`. The front end continues its sequence even if a frame does not arrive, so the time shows
+// how many frames it has measured since the previous one.
+void count_frame(const OpticalFrame& frame, u32 rate) {
+  static u64 last_time;
+  const u16 status = frame.sample[0].status;
+  const u64 time = frame.sample_section.time, passed = time - std::exchange(last_time, time);
+  if (status & kFrameConfigurationApplied)
+    frames_since_start = 0;  // with new settings, the front end begins its sequence anew
+  else if (status & kFrameIsReplayed)
+    ++frames_since_start;
+  else
+    frames_since_start += static_cast<u32>((passed * rate + kTicksPerSecond / 2) / kTicksPerSecond);
 }
 
 // Writes the wrist's latest motion to the first record, and the samples since the algorithm's last frame to the others.
@@ -228,8 +243,8 @@ void hw_arbiter_clear_all() {
 }
 
 void hw_arbiter_run_lists(OpticalFrame* frame) {
-  // With new settings, the front end begins its sequence of patterns anew.
-  if (frame->sample[0].status & kFrameConfigurationApplied) frames_since_start = 0;
+  const u32 sequence_rate = frame_rate(*frame);
+  count_frame(*frame, sequence_rate);
   constexpr u64 kForGainControl = 0x0100'0100'0017'8000;
   // kHasUnusedMeasurements: the frame contains more measurements than the algorithms use.
   enum FrameFlags : u8 { kHasUnusedMeasurements = 1 };
@@ -242,7 +257,7 @@ void hw_arbiter_run_lists(OpticalFrame* frame) {
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
   }
   frame->context.flags &= static_cast<u8>(~kHasUnusedMeasurements);
-  const u32 number = frame->sample_section.number, sequence_rate = frame_rate(*frame);
+  const u32 number = frame->sample_section.number;
   // A new frame is for the algorithms that ran when it was measured, a replayed one for those that run now.
   const u32 running = is_replayed ? ~0u : +frame->context.running;
   for (const u8 group : {kFerraneGroup, kHeartRateGroup, kVandrelGroup}) {
@@ -253,5 +268,4 @@ void hw_arbiter_run_lists(OpticalFrame* frame) {
       });
   }
   frame->sample_section.number = number;
-  ++frames_since_start;
 }
