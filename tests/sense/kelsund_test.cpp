@@ -55,6 +55,23 @@ TEST_F(KelsundTest, StreamsUntilItIsStopped) {
   EXPECT_EQ(host.get(kKelsund, kMode).data, Bytes{kOff});
 }
 
+// The chips share their power pin, so this one is also starting when the host has just started the optical device.
+TEST(KelsundStart, StreamsAtOnceAfterTheStartOfBothDevices) {
+  KelsundFixture watch("sensefw_wx72");
+  host::SensingHost& host = watch.machine.host;
+  watch.machine.session.boot();
+  watch.machine.session.run_until(
+      [&] { return host.devices.contains(kKelsund) && host.devices.contains(kOptical); });
+  watch.run();
+  EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+  watch.machine.session.run_for(850 * soc::kMicrosecond);
+  EXPECT_EQ(host.trigger(kKelsund), IoStatus::ok);
+  watch.run();
+  ASSERT_EQ(watch.set_mode(KelsundFixture::kStream), IoStatus::ok);
+  watch.run();
+  EXPECT_GE(watch.sent(kEntries).size(), 5u);
+}
+
 TEST_F(KelsundTest, MeasuresAtTheRateThatTheHostHasSet) {
   constexpr u8 kRate = 0x0C, kSlow = 26;  // 26: code for a period of 0x857 / 32768 s
   EXPECT_EQ(host.set(kKelsund, kRate, {32}).status, IoStatus::bad_argument);

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "kernel/threads/wait.h"
 #include "kernel/time/timer.h"
 #include "sense/front_ends/chebyshev_window.h"
 #include "sense/kelsund/settings.h"
@@ -140,10 +141,15 @@ void AuxiliaryFrontEnd::on_state_lost() {
 // If the primary front end is already on when the host starts this one, the chip has power, too, and has signalled its
 // start too early. A restart would interrupt the primary front end, which shares the power pin, so the chip's first frame
 // is only fetched now. If the chip does not answer, the watchdog restarts it.
+// The power may have been switched on just before. The sequencer would miss the chip's signal during the fetch, and the
+// chip gives no other signal until its frame is fetched. Therefore, the fetch waits until the chip has surely started.
 bool AuxiliaryFrontEnd::fetch_first_frame() {
+  constexpr u32 kStartupTime = 10'000;  // in microseconds
   u8 has_power = 0;
-  return !has_restarted_ && pins_.get_level(kPowerPin, &has_power) == KSQ_ST_OK && has_power &&
-         frames_.fetch();
+  if (has_restarted_ || pins_.get_level(kPowerPin, &has_power) != KSQ_ST_OK || !has_power) return false;
+  frames_.enable(false);  // otherwise, the signal would fetch the frame too early
+  sleep_for(kStartupTime);
+  return frames_.enable(true) && frames_.fetch();
 }
 
 // Restarts the chip, and also the primary front end, if `restart_limit_` allows it. While the host controls the chip
