@@ -62,7 +62,8 @@ void FramePacing::on_host_asleep() {
   const bool is_asleep = display_.is_asleep();
   if (!display_.is_host_asleep() || !(display_.has_timings() || is_asleep)) return;
   if (queue_.is_empty() || is_next_frame_after_pause()) {
-    schedule_presentation_wakeup(false);  // the first frame may have changed since the host disabled the display
+    // The first frame may have changed since the host disabled the display.
+    schedule_presentation_wakeup(false);
     display_.sleep_until_next_frame();
   } else if (is_asleep) {
     display_.wake_for_frame();
