@@ -218,8 +218,8 @@ TEST_F(SkinContact, ContinuesWhenTheWearerGoesOutdoors) {
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
 }
 
-// The auxiliary front end shares its power pin with the one that detects the contact. The host may start its device much
-// later.
+// The kelsund chip shares its power pin with the optical chip, which detects the contact. The host may start the kelsund
+// device much later.
 TEST_F(SkinContact, ContinuesWhenTheHostStartsTheKelsundDevice) {
   constexpr u8 kState = 0x52, kIdle = 0;
   set(0x00, {1});
