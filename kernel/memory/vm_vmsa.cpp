@@ -3,6 +3,7 @@
 #include <span>
 
 #include "kernel/assert.h"
+#include "kernel/memory/order.h"
 #include "kernel/memory/tables.h"
 #include "kernel/memory/tlb.h"
 #include "kernel/scheduler/spinlock.h"
@@ -72,6 +73,7 @@ void split_block_entry(u64& entry, u32 shift, VirtualPage page) {
   Descriptor link;
   link.valid = link.is_table = link.accessed = 1;
   link.set_output_address(_ksq_mmu_tables.physical(table));
+  memory_barrier();  // otherwise, the core could find the old content of this memory in the linked table
   replace(entry, link, page);
 }
 
