@@ -585,6 +585,33 @@ TEST_F(BurnInBlockTest, ContinuesAfterAnIncompleteTransfer) {
   EXPECT_EQ(burn_in.read_compensation().code, CallStatus());
 }
 
+// An update of the maps waits until an abandoned transfer has timed out, and starts with the host's next request.
+TEST_F(BurnInBlockTest, RequestsWaitForAnUpdateThatAnAbandonedTransferDelayed) {
+  constexpr u32 kUrgent = 20;  // makes the test run before the thread that updates the maps
+  burn_in.send_history({});
+  show_for(120);
+  make_tables();
+  request->swap.swap_id = 1;
+  bic_protocol::Chunk chunk{};
+  BimRecord wear;
+  const auto ask = [&](u32 type, auto& record, std::vector<u64> parameters = {}) {
+    return pipe.block_data.get_block_data(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record});
+  };
+  for (const bool wants_history : {false, true}) {
+    EXPECT_EQ(ask(bic_protocol::kCompensation, chunk, {0, 1, 1, 0}), GXV_OK);
+    EXPECT_EQ(block.request_update(), GXV_OK);
+    sleep_for(61'000'000);
+    _ksq_thread_set_base_priority(nullptr, kUrgent);
+    EXPECT_EQ(
+        wants_history ? ask(bic_protocol::kHistory, chunk, {0, 1, 1, 0}) : ask(bic_protocol::kBim, wear),
+        GXV_BUSY);
+    EXPECT_EQ(block.state(), Block::kBicCompute);
+    _ksq_thread_set_base_priority(nullptr, kTestThreadPriority);
+    settle();
+    frame();  // releases the previous maps
+  }
+}
+
 TEST_F(BurnInBlockTest, ReportsItsStateAndTheWear) {
   burn_in.send_history({});
   show_for(120, 10);

@@ -46,7 +46,10 @@ BicTransferSequence::Answer BicTransfers::validate_xfer(const BicTransferSequenc
     log_error("GXV BICS %s: transfer request too early (bgp unset).\n", __func__);
     return {GXV_NOT_READY};
   }
-  if (request.chunk == 0 && request.id == 0 && !is_active()) end_transfer();
+  if (request.chunk == 0 && request.id == 0 && !is_active()) {
+    end_transfer();
+    if (block_.state_ > State::kRunning) return {GXV_BUSY};  // a job that had waited for this has started
+  }
   const auto answer = sequence_.validate_xfer(request);
   if (answer.status == GXV_INVALID) end_transfer();
   if (answer.status == GXV_OK) extend_timeout();
@@ -78,6 +81,7 @@ GXVStatus BicTransfers::get_statistics(Record& record, BicTransferKind kind, u32
   }
   if (is_active()) return GXV_BUSY;
   end_transfer();
+  if (block_.state_ != State::kRunning) return GXV_BUSY;  // a job that had waited for this has started
   extend_timeout();
   statistics_ = std::make_unique<std::byte[]>(sizeof record);
   sequence_.kind = kind;
