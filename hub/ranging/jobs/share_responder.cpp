@@ -40,7 +40,8 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   IoStatus stopJob() override {
     RHUNE_DEBUG("BEVRhuneP2SResponderJob stop job. Ticket Id: %d", request.ticket);
     publish_event(RhuneJobEvent::stopped, 0);
-    context_.scheduler.end_sessions_of(*this);
+    for (RhuneSchedulerTask& task : context_.scheduler.tasks())
+      if (is_own_task(task)) ignore(context_.scheduler.invalidateTask(task));
     is_ranging_ = false;
     return IoStatus::ok;
   }
@@ -84,7 +85,10 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   }
 
   IoStatus handleSSFComplete(const RhunePacketRecord& event, u64 size) override {
-    if (event.status == kRadioOk && !std::exchange(is_ranging_, true)) {
+    // A session that is being ended may still complete a cycle.
+    const RhuneSchedulerTask* const task = context_.scheduler.find(event.session);
+    const bool is_wanted = task && task->target == RhuneSchedulerTask::DesiredState::ranging;
+    if (event.status == kRadioOk && is_wanted && !std::exchange(is_ranging_, true)) {
       publish_event(RhuneJobEvent::ranging, 1);
       context_.delegate.advertisers().releaseFromDisallowList(event.at<u64>(35));
     }

@@ -450,6 +450,21 @@ TEST_F(RangingTest, ReportsTheAddressOfTheRequestingDevice) {
   EXPECT_EQ(report.payload[kAddress], 5);
 }
 
+// The host is notified when the radio has ended the last session.
+TEST_F(RangingTest, AStoppedResponderReportsTheEndOfItsSessions) {
+  EXPECT_EQ(ranging.request(Ranging::responder_request(1, Ranging::kSharedKeySessionKind)), IoStatus::ok);
+  allow({5, 6});
+  for (const u64 address : {5, 6}) {
+    EXPECT_EQ(ranging.simulate_advertisement(true, address, kSharing), IoStatus::ok);
+    run(50);
+  }
+  events();
+  EXPECT_EQ(ranging.stop(1), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::stopped, 0},
+                                          {1, RhuneJobEvent::ended, RhuneJobEvent::completed}}));
+}
+
 TEST_F(RangingTest, ReportsWhyASessionEnded) {
   const struct {
     const Ranging::SessionKind& kind;
