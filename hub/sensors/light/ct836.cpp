@@ -209,10 +209,16 @@ void Ct836::subtract_display_light() {
 IoStatus Ct836::applyCalibration(Bytes record) {
   constexpr float kMaxCover = 10;
   if (record.size() != sizeof calibration_) return HMX_failure(IoStatus::bad_argument);
+  const bool is_measuring = mode_ != kOff;  // for another client
+  if (is_measuring) {
+    ignore(modify_register(kControl, kMeasuringBit, 0));
+    handleData();  // a waiting sample was measured with the previous gain
+  }
   calibration_ = Reader(record).read<LightCalibration>();
   if (!(calibration_.cover <= kMaxCover)) calibration_.cover = 0;
   gain_ = gain_register_ = calibration_.reference_gain & 3;
   is_calibrated_ = true;
+  if (is_measuring) restart();
   return IoStatus::ok;
 }
 

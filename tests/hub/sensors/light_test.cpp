@@ -106,6 +106,29 @@ TEST(LightSensor, CanStopMeasuringAfterACalibration) {
   EXPECT_EQ(samples, 0u);
 }
 
+// When the second calibration arrives, the latest sample can still wait. It was measured with the previous gain.
+TEST(LightSensor, UsesTheGainOfACalibrationThatArrivesWhileItMeasures) {
+  Booted machine;
+  soc::Ct836& chip = machine.board.environment.light;
+  host::HubService& light = machine.driver.service("als");
+  u32 samples = 0;
+  chip.on_sample = [&](soc::Time) { ++samples; };
+  EXPECT_EQ(light.set(kReportInterval, u32{200'000}), IoStatus::ok);
+  const u8 reference = chip.calibration().reference_gain;
+  for (const u8 gain : {reference, u8{0}}) {
+    LightCalibration calibration = chip.calibration();
+    calibration.reference_gain = gain;
+    for (float& coefficient : calibration.coefficients)
+      coefficient *= soc::Ct836::kGainFactors[reference] / soc::Ct836::kGainFactors[gain];
+    for (const u32 before = samples; samples == before;) machine.session.run_for(20 * soc::kMicrosecond);
+    EXPECT_EQ(light.set(kCalibration, calibration), IoStatus::ok);
+    machine.session.run_for(soc::kSecond);
+  }
+  ASSERT_FALSE(light.reports.empty());
+  for (const host::HubReport& report : light.reports)
+    EXPECT_NEAR(Reader(report.data).read<HMX_light_sample>().lux, chip.lux, 3);
+}
+
 TEST_F(Light, IsMeasuredAgainAfterTheSensorDidNotAnswer) {
   chip.answers = false;
   measure(50 * soc::kMillisecond);
