@@ -36,9 +36,20 @@ float QVRAttitudeFilter::seconds_since_update(u64 time) const {  // returns the 
   return static_cast<float>(static_cast<double>(time - inputs_.lastGyroTime) * 1e-6);
 }
 
+// Determines the attitude again if samples were missing before `time`. Until it is known, the previous attitude remains
+// the best estimate for clients that need one at any time.
+bool QVRAttitudeFilter::restart_after_gap(u64 time) {
+  if (time <= inputs_.lastGyroTime + kMaxInertialSampleGap) return false;
+  const QVRQuaternion previous = attitude_;
+  reset();
+  attitude_ = previous;
+  return true;
+}
+
 void QVRAttitudeFilter::predict(Vector3 gyro, u64 time) {
   const float dt = seconds_since_update(time);
   if (dt <= 0) return;
+  if (restart_after_gap(time)) return;
   const Vector3 w = gyro - inputs_.bias;
   Vector3 noise;
   for (u32 i = 0; i < 3; ++i) {
@@ -57,6 +68,7 @@ void QVRAttitudeFilter::predictQuiescent(Quiescence state, u64 time) {
     QVR_LOG("invalid quiescentState kInMotion, ignoring quiescent");
     return;
   }
+  if (restart_after_gap(time)) return;
   apply_rotation({}, {kNoise, kNoise, kNoise});
 }
 

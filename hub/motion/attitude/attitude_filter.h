@@ -65,6 +65,7 @@ class QVRAttitudeFilter {
   static constexpr QVRUDCovariance<3> kUnknownAttitude{{0.0109f, 0.0109f, 0.0005f}};
 
   float seconds_since_update(u64 time) const;
+  bool restart_after_gap(u64 time);
   void apply_rotation(Vector3 rotation, Vector3 noise);
   bool measure_gravity(Gravity& gravity);
   bool is_static(float& deviation) const;

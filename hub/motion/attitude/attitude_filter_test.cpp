@@ -21,6 +21,19 @@ struct Attitude : testing::Test {
       filter.updateGravity();
     });
   }
+  void track_at_rest(double seconds) {  // the gyroscope is off
+    inputs.enterGyroOff(Quiescence::controller);
+    turned.simulate(seconds, [this](const SimulatedWatchMotion::Sample& sample) {
+      if (!sample.is_slow) return;
+      inputs.onAccel(sample.acceleration, sample.time);
+      filter.updateGravity();
+      filter.predictQuiescent(Quiescence::controller, sample.time);
+      inputs.markQuiescent(Quiescence::controller, sample.time);
+    });
+  }
+  void skip(double seconds) {  // there are no samples
+    turned.simulate(seconds, [](const SimulatedWatchMotion::Sample&) {});
+  }
   float tilt_error() const { return vec3Norm(vec3Cross(turned.down(), quatDownAxis(filter.attitude()))); }
   float heading() const {
     const Vector3 first = quatRotate(filter.attitude(), {1, 0, 0});
@@ -72,15 +85,38 @@ TEST_F(Attitude, StaysConstantWhileTheGyroscopeIsOff) {
   turned.set_movements({{Wrist::still, 10}});
   track(1);
   const QVRQuaternion before = filter.attitude();
-  inputs.enterGyroOff(Quiescence::controller);
-  for (u64 time = turned.time(); time < 60'000'000; time += 10'000) {
-    inputs.onAccel(turned.down(), time);
-    filter.updateGravity();
-    filter.predictQuiescent(Quiescence::controller, time);
-    inputs.markQuiescent(Quiescence::controller, time);
-  }
+  track_at_rest(59);
   EXPECT_NEAR(filter.attitude().z, before.z, 1e-4);
   EXPECT_LT(tilt_error(), 0.001f);
+}
+
+TEST_F(Attitude, IsRightAgainSoonAfterSamplesWereMissingDuringAMovement) {
+  turned.set_movements({{Wrist::still, 1}, {Wrist::lowered, 1}, {Wrist::walking, 10}});
+  track(1.2);
+  skip(0.6);
+  track(3);
+  EXPECT_TRUE(filter.isReady());
+  EXPECT_LT(tilt_error(), 0.035f);
+}
+
+TEST_F(Attitude, IsRightAgainSoonAfterSamplesWereMissingAtRest) {
+  turned.set_movements({{Wrist::still, 1}, {Wrist::lowered, 1}, {Wrist::still, 10}});
+  track(0.9);
+  track_at_rest(0.1);
+  skip(2);
+  track_at_rest(0.5);
+  EXPECT_TRUE(filter.isReady());
+  EXPECT_LT(tilt_error(), 0.01f);
+}
+
+// Some clients use the attitude even while it is determined again. If the device has not moved, it is still right.
+TEST_F(Attitude, DoesNotJumpAfterSamplesWereMissing) {
+  turned.set_movements({{Wrist::lowered, 1}, {Wrist::still, 10}});
+  track(2);
+  skip(0.6);
+  track(0.01);
+  EXPECT_FALSE(filter.isReady());
+  EXPECT_LT(tilt_error(), 0.01f);
 }
 
 TEST_F(Attitude, IsNotReadyWithoutTheGyroscopeBias) {

@@ -47,6 +47,7 @@ void QVRHMXDMInputs::setGyroInterval(u32 microseconds) {
 }
 
 void QVRHMXDMInputs::onAccel(Vector3 acceleration, u64 time) {
+  if (time > previous_acceleration_time_ + kMaxInertialSampleGap) accelRing.clear();
   accelRing.push(acceleration);
   gravityLowPass.update(acceleration);
   align_samples();

@@ -10,6 +10,11 @@ constexpr float kMaxRotationRate = 27.92f;  // the gyroscope's range in radians 
 // A sample with a larger component than this, in g, counts as a strong acceleration (kStrongAcceleration).
 constexpr float kMaxAcceleration = 6.4f;
 
+// After a longer gap in the samples, in microseconds, the attitude is determined again: while the chip was suspended or
+// did not answer, the device may have turned in any direction. Gaps of up to 125 ms are normal when a client switches
+// the gyroscope on while the device rests.
+constexpr u64 kMaxInertialSampleGap = 250'000;
+
 // Says whether the gyroscope is off because the device rests, and what has switched it off: `engine` is
 // QVRHMXDeviceMotion6, `controller` is QVRHMXDMProvider.
 enum class Quiescence : u8 { in_motion, engine, controller };
