@@ -38,7 +38,9 @@ class ObservedWatch {
   void expect_settings(const Settings& settings);
 
   void end_tests();         // returns control of the chips to the firmware
-  void shorten_episodes();  // limits episodes (short additional measurements) of all kinds to two seconds
+  // Limits episodes (short additional measurements) to two seconds. Those of the slow measurements always take 25
+  // seconds, so they no longer begin by themselves.
+  void shorten_episodes();
   void end_episodes();
   Modes modes();
   void choose(const Modes& modes);  // requests the modes one after the other, with a pause after each
@@ -205,7 +207,8 @@ inline void ObservedWatch::expect_settings(const Settings& settings) {
 
 inline void ObservedWatch::shorten_episodes() {
   constexpr u8 kSpotTiming = 0x84, kCheckTiming = 0x92, kChecks = 0x98, kWhenStill = 0xC1,
-               kWithEpisodes = 0xC2, kRegular = 0xC3, kAtHighRates = 0xC4, kAtLowRates = 0xC5;
+               kWithEpisodes = 0xC2, kRegular = 0xC3, kAtHighRates = 0xC4, kAtLowRates = 0xC5,
+               kSlowEpisodeSpacing = 0x95;
   set(kTelurix, kSpotTiming, {60, 0, 2, 0, 2, 0, 0, 0});
   set(kTelurix, kCheckTiming, {2, 0, 2, 0, 2, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0});
   set(kTelurix, kChecks, {1});
@@ -214,6 +217,7 @@ inline void ObservedWatch::shorten_episodes() {
   set(kOptical, kRegular, {1, 0, 0, 0, 2, 0, 0, 0});
   set(kOptical, kAtHighRates, {0, 1, 1, 2, 0, 0, 0});
   set(kOptical, kAtLowRates, {255, 1, 1, 2, 0, 0, 0});
+  set(kVandrel, kSlowEpisodeSpacing, Bytes(24, 0xFF));
 }
 
 // Ends all episodes, in which the watch measures more than usual. The firmware starts such an episode if the heart rate
