@@ -83,7 +83,7 @@ bool is_resting(const TouchTrack& track) {
   constexpr s16 kFaint = 89;
   const s32 x = track.position.x - track.smoothed_position.x,
             y = track.position.y - track.smoothed_position.y;
-  return tulvo_track_is_reported(track) && static_cast<s32>(track.accept_time - track.release_time) > 0 &&
+  return tulvo_track_is_reported(track) && track.accept_time > track.release_time &&
          s64{x} * x + s64{y} * y < kNear * kNear && track.strength < kFaint;
 }
 

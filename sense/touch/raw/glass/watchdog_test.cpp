@@ -20,7 +20,7 @@ struct Baselines : testing::Test {
     TouchTrack& track = contacts.tracks[1];
     track.frames = 10;
     track.strength = 50;
-    track.accept_time = 1;
+    track.accept_time = time;
   }
 
   IntegerNodeImage position{}, force{};
@@ -80,9 +80,13 @@ TEST_F(Baselines, StayValidIfNegativeValuesAreBrief) {
 }
 
 TEST_F(Baselines, AreLearnedAgainIfAFaintContactRestsForFiveSeconds) {
-  rest_a_faint_finger();
   state.is_touched = true;
-  EXPECT_NEAR(valid_for(), 5000, 100);
+  for (const u32 days : {0, 35}) {
+    contacts = {};
+    time = days * 86'400'000 + 1000;
+    rest_a_faint_finger();
+    EXPECT_NEAR(valid_for(), 5000, 100) << "after " << days << " days";
+  }
   contacts = {};
   for (u32 i = 0; i < 5; ++i) {
     rest_a_faint_finger();
