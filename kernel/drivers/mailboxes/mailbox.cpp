@@ -63,10 +63,9 @@ KSQ_status Mailbox::map() {
   }
   layout_ = MailboxLayout::of(kind, index, remote);
   static_cast<RegisterWindow&>(*this) = window;
-  if (remote) return KSQ_ST_OK;
   // After a restart of the image, links of its previous run may still request interrupts, which only the mailbox can
   // mask. Without a handler, they would never end. The host's mailbox starts first, so it masks those of all links.
-  if (!index) registers().mask(MailboxLayout::kAllInterruptBits);
+  if (!remote && !index) registers().mask(MailboxLayout::kAllInterruptBits);
   const auto callback = [](void* self, const KSQ_power_change& change) {
     static_cast<Mailbox*>(self)->on_power_changed(change);
   };
@@ -280,6 +279,10 @@ void Mailbox::check_errors(const char* error) {
 void Mailbox::on_power_changed(const KSQ_power_change& change) {
   if (!change.loses_registers) return;
   const bool goes_down = change.to < change.from;
+  if (remote) {  // the peer keeps its registers, but its doorbell is lost if it rings while this processor has no power
+    if (!goes_down) wake_senders();
+    return;
+  }
   if (goes_down)
     saved_own_side_.save(registers());
   else

@@ -204,6 +204,19 @@ TEST_F(MailboxTest, NotifiesTheOtherProcessorWhenItCanSendAgain) {
   EXPECT_EQ(link.doorbell.get(0), 2u);
 }
 
+// The peer reads a message while this processor has no power, so that its doorbell is lost.
+TEST_F(MailboxTest, SendsToAPeerThatMadeRoomDuringASleep) {
+  fill(link_outbox);
+  while_waiting = [&] {
+    tell({.from = KSQ_POWER_ON, .to = KSQ_POWER_SLEEP, .loses_registers = true});
+    link.peer.receive();
+    interrupts.power_off();
+    irq_level = false;
+    tell({.from = KSQ_POWER_SLEEP, .to = KSQ_POWER_ON, .loses_registers = true});
+  };
+  EXPECT_EQ(send(link_outbox, 5, KSQ_WAIT_FOREVER), KSQ_ST_OK);
+}
+
 TEST_F(MailboxTest, OverflowStopsTheImageAndUnmapsTheRegisters) {
   for (u64 i = 0; i <= kDepth; ++i) host.send({i, 32});
   try {
