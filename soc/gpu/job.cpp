@@ -16,6 +16,7 @@ GpuJob::GpuJob(Gpu& gpu, u32 data_master, u32 instance, std::function<void()> on
 }
 
 void GpuJob::end(const std::function<void()>& on_end) {
+  last_progress_ = gpu_.chip.now();
   if (faults_) {
     hangs_ = true;
     gpu_.fault(data_master_, instance_);
@@ -29,6 +30,7 @@ void GpuJob::run(u64 identifier, Time duration) {
   if (is_running()) throw std::runtime_error("the GPU is to begin work while it still does other work");
   identifier_ = identifier;
   begun_ = gpu_.chip.now();
+  last_progress_ = begun_;
   busy_since_ = begun_;
   ends_ = begun_ + duration;
   const Gpu::Outcome outcome = gpu_.outcome(identifier);
@@ -39,13 +41,14 @@ void GpuJob::run(u64 identifier, Time duration) {
 
 u64 GpuJob::progress() const {
   constexpr Time kProgressUnit = 10 * kMicrosecond;
-  const Time last = end_.is_set() ? gpu_.chip.now() : std::max(begun_, gpu_.on_since);
+  const Time last = end_.is_set() ? gpu_.chip.now() : std::max(last_progress_, gpu_.on_since);
   return (last - gpu_.on_since) / kProgressUnit;
 }
 
 Time GpuJob::remaining() const { return ends_ - gpu_.chip.now(); }
 
 Time GpuJob::halt() {
+  if (end_.is_set()) last_progress_ = gpu_.chip.now();
   end_.cancel();
   hangs_ = false;
   record_finished_run(true);

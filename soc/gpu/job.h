@@ -32,6 +32,7 @@ class GpuJob {
   Alarm end_;
   u64 identifier_ = 0;
   Time begun_ = 0, ends_ = 0;
+  Time last_progress_ = 0;
   Time busy_since_ = 0;
   u64 busy_cycles_ = 0;
   bool hangs_ = false, faults_ = false;
