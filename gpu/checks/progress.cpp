@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "gpu/data_masters/vertex/vertex.h"
 #include "gpu/hardware/gpu.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
@@ -71,6 +72,8 @@ bool has_made_progress(const DataMaster& master, u32 group) {
   const RegisterRange& main = kProgressRegisters[master.number][0];
   if (instances) has_changed |= read_all(instances, main.first, main.selection) != it.values[0];
   if (master.number == kPixel) has_changed |= it.update(index, kpqShared.pixel->skipped);
+  // Work that has just been resumed may not have had time for progress.
+  if (master.number == kVertex) has_changed |= it.update(index, kpqVertex.resumed);
   return has_changed;
 }
 

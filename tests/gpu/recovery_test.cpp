@@ -7,6 +7,7 @@
 #include <random>
 #include <utility>
 
+#include "gpu/protocol/device_control.h"
 #include "host/gpu/machine.h"
 
 namespace {
@@ -446,6 +447,38 @@ TEST(GpuRecovery, IsNotCausedByEqualWorkAfterAPowerCycle) {
     ASSERT_TRUE(machine.wait_for(queue.submit({.duration = 3 * soc::kMillisecond})));
     ASSERT_TRUE(machine.session.run_until([&] { return !machine.power_controller.state(); }));
   }
+  EXPECT_EQ(machine.recoveries.count, 0u);
+}
+
+// The host lets vertex work continue without new memory. While the GPU has not noticed this, the work looks the same as
+// at the previous check.
+TEST(GpuRecovery, IsNotCausedByWorkThatWaitsForMemoryAgain) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  Queues queues(machine);
+  machine.session.boot();
+  const GpuVertexMasterState& vertex = *machine.driver.vertex.record;
+  const host::GpuVertexResults geometry = machine.driver.add_geometry(queues.buffer);
+  queues.vertices.submit({.duration = soc::kMillisecond,
+                          .geometry = &geometry,
+                          .pages = 200,  // more than the buffer has
+                          .rendered_by = &queues.pixels,
+                          .partial_render_needs_permission = true});
+  for (u32 round = 0; round < 2; ++round) {
+    ASSERT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
+    const auto request = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
+    machine.driver.messages.clear();
+    machine.driver.control(
+        GpuPartialRenderAnswer{.kind = static_cast<u32>(GpuDeviceControl::kAnswerPartialRender),
+                               .is_granted = true,
+                               .instance = request.instance,
+                               .token = request.token});
+    while (vertex.partial_render != GpuPartialRenderAnswer::kResume) machine.chip.core.run_for(10);
+    machine.gpu.buffers.hold(queues.buffer.id, true);  // delays the GPU
+    machine.session.run_for(soc::kMillisecond);        // one check
+    machine.gpu.buffers.hold(queues.buffer.id, false);
+  }
+  machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(machine.recoveries.count, 0u);
 }
 

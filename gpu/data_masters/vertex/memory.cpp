@@ -59,6 +59,7 @@ struct VertexMaster::WaitingWork {
     write(kpqGpu, VertexResumeRequest{1});
     count(&GpuBufferStatistics::grown);
     instance.sub_state = GpuVertexInstance::kNormal;
+    ++kpqVertex.resumed;
   }
   void resume_and_sample_counters() const {
     resume();

@@ -26,6 +26,8 @@ class VertexMaster : public DataMaster {
   // Returns whether the host still has to decide if this instance may do a partial render.
   bool awaits_partial_render_decision(u32 number) const;
 
+  u32 resumed = 0;  // how often vertex work has continued after it had waited for memory
+
  private:
   struct WaitingWork;
   void handle_memory_events();
