@@ -40,9 +40,7 @@ StuckQueueCounts count_stuck_queues(GpuRecoveryRecord& info) {
       const GpuQueueProgress& queue = queues[group];
       if (!kpqInstanceGroupActive(master->number, group)) continue;
       ++info.matches;
-      if (master->number == kVertex && queue.state == GpuQueueProgress::kProgressing &&
-          is_vertex_work_waiting())
-        continue;
+      if (master->number == kVertex && is_vertex_work_waiting()) continue;
       if (!info.has_queue) record_unprogressing_queue(info, *master, group);
       ++count.queues;
       count.stalled += queue.state == GpuQueueProgress::kStalled;

@@ -78,7 +78,8 @@ bool reset_progress_of_idle_masters() {
   for (DataMaster* const master : kpqDataMasters) {
     u32 running = 0;
     for (u32 i = 0; i < kGpuInstanceCounts[master->number]; ++i) running += master->is_running(i);
-    if (running) continue;
+    const bool only_waits = master->number == kVertex && is_vertex_work_waiting();
+    if (running && !only_waits) continue;
     for (GpuQueueProgress& progress : master->progress()) {
       has_cleared |= progress.state != GpuQueueProgress::kProgressing;
       progress.state = GpuQueueProgress::kProgressing;

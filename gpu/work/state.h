@@ -23,7 +23,8 @@ void reset_progress_states();  // marks all queues as progressing
 // host has discarded all work.
 void clear_data_master_states();
 
-// Marks stalled queues as progressing if their data master has no work on the GPU any more: they need no recovery.
+// Marks stalled queues as progressing if their data master has no work on the GPU any more, or only work that waits for
+// memory: they need no recovery.
 bool reset_progress_of_idle_masters();  // returns whether it has marked any queue
 // If a hang is suspected, calls reset_progress_of_idle_masters(). If this clears any queue, makes the recovery thread
 // check again.

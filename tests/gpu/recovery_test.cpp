@@ -482,6 +482,36 @@ TEST(GpuRecovery, IsNotCausedByWorkThatWaitsForMemoryAgain) {
   EXPECT_EQ(machine.recoveries.count, 0u);
 }
 
+// While the first vertex work waits for memory, the second one starts so slowly that the firmware suspects a hang. After
+// its end, nothing makes progress any more, but the firmware must still read the host's answer.
+TEST(GpuRecovery, IsNoLongerSuspectedWhenTheRestWaitsForMemory) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  machine.configuration->progress_check_period = 400 * 24;  // in ticks: 400 us
+  Queues first(machine), second(machine);
+  machine.session.boot();
+  const host::GpuVertexResults geometry = machine.driver.add_geometry(first.buffer);
+  const host::GpuStamp stamp = first.vertices.submit({.duration = soc::kMillisecond,
+                                                      .geometry = &geometry,
+                                                      .pages = 200,  // more than the buffer has
+                                                      .rendered_by = &first.pixels,
+                                                      .partial_render_needs_permission = true});
+  ASSERT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
+  const auto request = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
+  machine.gpu.start_up = 900 * soc::kMicrosecond;
+  const host::GpuVertexResults other = machine.driver.add_geometry(second.buffer);
+  ASSERT_TRUE(machine.wait_for(second.vertices.submit(
+      {.duration = soc::kMicrosecond, .identifier = 1, .geometry = &other, .rendered_by = &second.pixels})));
+  while (first.buffer.blocks() < 8) first.buffer.add_block();
+  machine.driver.control(
+      GpuPartialRenderAnswer{.kind = static_cast<u32>(GpuDeviceControl::kAnswerPartialRender),
+                             .is_granted = true,
+                             .instance = request.instance,
+                             .token = request.token});
+  EXPECT_TRUE(machine.wait_for(stamp));
+  EXPECT_EQ(machine.recoveries.count, 0u);
+}
+
 // Even if the host has disabled the detection of hangs, compute work that ignores a stop request must not run forever.
 TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
   host::GpuMachine machine;

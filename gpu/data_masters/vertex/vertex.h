@@ -26,7 +26,7 @@ class VertexMaster : public DataMaster {
   // Returns whether the host still has to decide if this instance may do a partial render.
   bool awaits_partial_render_decision(u32 number) const;
 
-  u32 resumed = 0;  // how often vertex work has continued after it had waited for memory
+  u32 resumed = 0;  // how often waiting vertex work has continued without a partial render
 
  private:
   struct WaitingWork;
