@@ -226,7 +226,11 @@ void HapticsManager::update(HapticsAmp& amplifier) {
 
 u32 HapticsManager::power_down(void* context) {
   HapticsAmp& amplifier = *static_cast<HapticsAmp*>(context);
-  if (amplifier.pending) return 0;
+  if (amplifier.pending) {
+    // The waiting request can still be replaced by one that does not need this amplifier.
+    amplifier.power_down.signal_after(kMillisecond);
+    return 0;
+  }
   trace(HapticsEvent::amplifier_hold_timed_out, amplifier.channel);
   amplifier.manager.send(amplifier, kGoIdle);
   return 0;

@@ -33,6 +33,7 @@ class PlayedAudio final : public HMXService {
   }
 
   IoStatus processCommand(u32 code, Bytes data, Writer&) override {
+    if (const auto action = std::exchange(during_next_command, nullptr)) action();
     if (status != IoStatus::ok) return status;
     Reader reader(data);
     if (code == kPowerRequest) {
@@ -61,6 +62,7 @@ class PlayedAudio final : public HMXService {
   IoStatus status = IoStatus::ok;
   u32 power_status = 0;
   u64 delay = 100;
+  std::function<void()> during_next_command;
   bool next_play_fails = false;
   ClientPlayHapticRequest failed_play;
 
@@ -143,6 +145,21 @@ TEST_F(Haptics, AmplifiersStayOnForAShortTimeAfterPlaying) {
   audio.events.clear();
   native_run_for(40'000);
   EXPECT_EQ(audio.events, (Events{kFirstIdle, kSecondIdle}));
+}
+
+// While the second amplifier is being switched on, a request also needs the first one, whose time is ending. The host
+// replaces this request before it is played.
+TEST_F(Haptics, AmplifierDoesNotStayOnForAReplacedRequest) {
+  EXPECT_EQ(play(kHapticsHost, 10, 0), IoStatus::ok);
+  native_run_for(34'000);
+  audio.during_next_command = [&] {
+    EXPECT_EQ(play(kHapticsHost, 10, 20), IoStatus::ok);
+    native_run_for(3'000);
+    EXPECT_EQ(play(kHapticsHost, 0, 20), IoStatus::ok);
+  };
+  EXPECT_EQ(play(kHapticsHost, 0, 20), IoStatus::ok);
+  native_run_for(100'000);
+  EXPECT_EQ(std::ranges::count(audio.events, kFirstIdle), 1);
 }
 
 TEST_F(Haptics, AreRefusedWithoutAnAudioService) {
