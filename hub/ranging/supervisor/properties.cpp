@@ -73,10 +73,12 @@ IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client
     value = Reader(data).read<T>();
     return true;
   };
+  // A changed setting can allow the command for the radio's sleep that previous settings have held back.
 #define SET_SETTING(key, setting, LINE, got, too_small, taken)   \
   case key:                                                      \
     if (!take(settings_.setting)) return IoStatus::bad_argument; \
     LINE(taken, settings_.setting);                              \
+    send_sleep_setting();                                        \
     return IoStatus::ok;
   switch (key) {
     ALL_SETTINGS(SET_SETTING)

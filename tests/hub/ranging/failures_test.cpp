@@ -241,11 +241,18 @@ TEST_F(RangingFailures, TheRadioMaySleepAfterTheLastJobDespiteLostAnswers) {
   EXPECT_FALSE(radio.may_sleep) << "there is still a job";
 }
 
-TEST_F(RangingFailures, TheRadioStaysAwakeForJobsFromBeforeItWasAllowedToSleep) {
+TEST_F(RangingFailures, TheRadioMaySleepOnlyWithoutJobsHoweverItsSettingsChange) {
+  const auto allow_sleep = [&](bool on) {
+    EXPECT_EQ(ranging.service().set(kAllowN7Sleep, u8{on}), IoStatus::ok);
+    run(5);
+  };
   range(1);
-  EXPECT_EQ(ranging.service().set(kAllowN7Sleep, u8{1}), IoStatus::ok);
-  range(2);
+  allow_sleep(true);
   EXPECT_FALSE(radio.may_sleep);
+  allow_sleep(false);
+  EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
+  allow_sleep(true);
+  EXPECT_TRUE(radio.may_sleep);
 }
 
 TEST_F(RangingFailures, AWakingHostIsNotifiedOfASilentRadio) {
