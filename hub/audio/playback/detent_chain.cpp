@@ -38,8 +38,9 @@ class DetentChain final : public AudioChain {
 
   IoStatus handle_power_request(const ClientPowerRequest& request, AudioState wanted) override {
     if (wanted < AudioState::idle) return IoStatus::bad_argument;
-    AudioState& requested =
-        requested_states_[std::min(channelIndexForKey(request.amplifier), kUnknownAmplifierIndex)];
+    const u32 amplifier = std::min(channelIndexForKey(request.amplifier), kUnknownAmplifierIndex);
+    // The haptics manager's requests have a callback, and the host's requests have none.
+    AudioState& requested = requested_states_[request.completion ? amplifier : kFirstHostIndex + amplifier];
     const AudioState before = std::exchange(requested, std::min(wanted, AudioState::powered));
     const IoStatus status = apply_requested_states(wanted);
     if (status != IoStatus::ok && wanted > before) {
@@ -125,10 +126,13 @@ class DetentChain final : public AudioChain {
     if (request.completion) request.completion(static_cast<u32>(status), request);
   }
 
-  static constexpr u32 kUnknownAmplifierIndex = ClientPlayHapticRequest::kMaxEntries;
-  // Requested states by amplifier, at most `powered`
-  std::array<AudioState, kUnknownAmplifierIndex + 1> requested_states_{AudioState::idle, AudioState::idle,
-                                                                       AudioState::idle};
+  static constexpr u32 kUnknownAmplifierIndex = ClientPlayHapticRequest::kMaxEntries,
+                       kFirstHostIndex = kUnknownAmplifierIndex + 1;
+  // The state that each client requests for each amplifier, at most `powered`. The haptics manager's requests come
+  // first, then the host's. They are separate, so that neither client switches off an amplifier that the other needs.
+  std::array<AudioState, 2 * kFirstHostIndex> requested_states_{AudioState::idle, AudioState::idle,
+                                                                AudioState::idle, AudioState::idle,
+                                                                AudioState::idle, AudioState::idle};
   bool is_playing_ = false;
   ClientPlayHapticRequest request_{};
 };

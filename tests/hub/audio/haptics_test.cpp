@@ -181,6 +181,20 @@ TEST_F(Haptics, CanBeRequestedAfterTheHostHasStartedTheChain) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
+// A short time after its click, the haptics manager no longer needs the amplifier. The host then plays its own tap.
+TEST_F(Haptics, AnEarlierClickDoesNotEndATapOfTheHost) {
+  host::HubService& manager = machine.driver.service("bev-haptics-manager");
+  const PlayAssetRequest click{.client = kHapticsDetent, .gains = {1 << 16, 0}, .assets = {0, kNoAsset}};
+  ASSERT_EQ(manager.command(kPlayAsset, bytes_of(click)).status, IoStatus::ok);
+  machine.session.run_for(30 * soc::kMillisecond);
+  const ClientPowerRequest power{.chain = 'aohp', .amplifier = channelKey(1), .state = 'pwrd'};
+  ASSERT_EQ(machine.driver.service("bev-audio").command(kPowerRequest, bytes_of(power)).status, IoStatus::ok);
+  ASSERT_EQ(haptics.tap(1), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  ASSERT_EQ(taps.size(), 2u);
+  EXPECT_NEAR(static_cast<double>(taps[1].end - taps[1].start) / soc::kMillisecond, 99, 0.5);
+}
+
 // The host can reset nodes, or hold them in a state, for diagnosis. Taps that this interrupts must end, too.
 TEST_F(Haptics, ContinueAfterTheHostHasStoppedTheirOutput) {
   constexpr u32 kNodeState = 100, kHeld = 116, kDeveloper = 7;
