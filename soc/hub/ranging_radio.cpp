@@ -82,6 +82,7 @@ void RangingRadio::power_on() {
 
 void RangingRadio::reset() {
   sessions_.clear();
+  ending_.clear();
   unfinished_.clear();
   segment_size_ = 0;  // the rest of a firmware segment has no effect
   may_sleep = true;
@@ -211,11 +212,13 @@ void RangingRadio::handle_message(Message message, u16 sequence) {
   const bool is_start = kSessionCommands.contains(id);
   u16 status = is_start ? refuses_with : u16{kRadioOk};
   if (fault == Fault::refused || message.size() < min_command_size(id)) status = kRefusedStatus;
+  const u16 number = reader.read<u16>();
+  if (is_start && ending_.contains(number)) status = kRadioBusy;
   const struct [[gnu::packed]] {
     u32 header;
     u16 status, session;
     u8 more[8] = {};
-  } answer{radio_message(kRadioResponse, id), status, reader.read<u16>()};
+  } answer{radio_message(kRadioResponse, id), status, number};
   this->answer(fault, bytes_of(answer), sequence);
   if (status) return;
   if (is_start) start(id, message);
@@ -262,8 +265,15 @@ void RangingRadio::stop(u16 session) {
   if (found == sessions_.end()) return;
   if (completes_cycle) send_measurement(session, found->second);
   sessions_.erase(found);
-  const RangeCompleteEvent event{.session = session, .reason = kRadioCompleted};
-  send_packet(RadioPacketType::event, bytes_of(event));
+  ending_.insert(session);
+  const auto finish = [this, session, life = restarts_] {
+    if (life != restarts_) return;
+    ending_.erase(session);
+    const RangeCompleteEvent event{.session = session, .reason = kRadioCompleted};
+    send_packet(RadioPacketType::event, bytes_of(event));
+  };
+  if (!end_delay) return finish();
+  chip_.schedule_after(end_delay, finish);
 }
 
 void RangingRadio::end_sessions() {

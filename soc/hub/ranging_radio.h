@@ -31,6 +31,9 @@ class RangingRadio {
   u16 refuses_with = 0;  // status of the answers to commands that start sessions
   // Whether a session still measures once after the radio has accepted the command to stop it.
   bool completes_cycle = false;
+  // Time from the answer to the command that stops a session until the session ends. Until then, the radio refuses to
+  // start a session with the same number.
+  Time end_delay = 0;
 
   // Simulated faults of the answer to a command. A refused command has no effect.
   enum class Fault { none, late, lost, corrupted, refused, duplicated };
@@ -119,6 +122,7 @@ class RangingRadio {
   Alarm next_frame_;
   std::vector<std::byte> unfinished_;  // the fragments of a message received so far
   std::map<u16, Session> sessions_;
+  std::set<u16> ending_;  // numbers of the stopped sessions that have not ended yet
   u32 runs_ = 0, restarts_ = 0;
   u16 sent_ = 0;
 };

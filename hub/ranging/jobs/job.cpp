@@ -66,7 +66,7 @@ IoStatus BEVRhuneJob::handleRangeResponse(const RhunePacketRecord& response) {
             response.status);
   if (enables_ranging(id)) {
     RHUNE_ERROR("RngEnblRsp failed. Cleanup task. Ticket: %d", request.ticket);
-    if (context_.scheduler.cleanupCompletedTask(response.session) != IoStatus::ok)
+    if (context_.scheduler.remove_rejected_task(response.session) != IoStatus::ok)
       RHUNE_ERROR("RngEnblRsp failed to cleanup task. Ticket: %d", request.ticket);
   }
   return IoStatus::error;
@@ -79,7 +79,7 @@ bool BEVRhuneJob::shouldDestructOnApSleep() const {
 }
 
 IoStatus BEVRhuneJob::remove_rejected_session(u16 session, const char* message) {
-  const IoStatus status = context_.scheduler.cleanupCompletedTask(session);
+  const IoStatus status = context_.scheduler.remove_rejected_task(session);
   if (status != IoStatus::ok) RHUNE_ERROR("%s. Tkt: %d", message, request.ticket);
   return status;
 }

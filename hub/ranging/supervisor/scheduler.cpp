@@ -175,9 +175,12 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
   if (status) RHUNE_ERROR("FW error. code (0x%x) sess_id (%d)", status, task.id);
   const bool is_start = task.is_starting();
   task.pending_command.reset();
-  if (is_start) {
-    task.session = status ? SessionState::none : SessionState::ranging;
-    if (status && !task.owner) removeTask(task);  // the task has no job that could remove it
+  if (is_start && !status) {
+    task.session = SessionState::ranging;
+  } else if (is_start) {
+    task.target = DesiredState::none;
+    if (task.session != SessionState::ending) task.session = SessionState::none;
+    if (!task.owner) ignore(remove_rejected_task(task.id));  // the task has no job that could remove it
   } else if (!status || !task.owner) {
     task.session = status ? SessionState::unknown : SessionState::ending;
   }
@@ -226,6 +229,11 @@ IoStatus RhuneScheduler::cleanupCompletedTask(u32 session) {
   }
   RHUNE_ERROR("cleanupCompletedTask but task id %d doesn't exist.", session);
   return IoStatus::error;
+}
+
+IoStatus RhuneScheduler::remove_rejected_task(u32 session) {
+  const RhuneSchedulerTask* const task = find(session);
+  return task && task->session == SessionState::ending ? IoStatus::ok : cleanupCompletedTask(session);
 }
 
 void RhuneScheduler::resetAllTasks() {

@@ -86,6 +86,9 @@ class RhuneScheduler {
   void on_command_dropped(u32 command, u32 session, CommandFailure failure);
   void handle_active_session(RhuneSchedulerTask& task);
   IoStatus cleanupCompletedTask(u32 session);
+  // Removes the task of a session that the radio has refused to start. If the radio has not ended the previous session
+  // with this number yet, the task remains until the radio's final event.
+  IoStatus remove_rejected_task(u32 session);
   // Must be called when the radio has restarted, and therefore has no sessions any more.
   void resetAllTasks();
 

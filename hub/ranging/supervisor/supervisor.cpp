@@ -162,7 +162,7 @@ void VelkoBEVRhuneSupervisor::onJobDestroyed() {
 void VelkoBEVRhuneSupervisor::_configureFWSleep(bool is_allowed) {
   const u32 before = is_allowed ? sleep_blockers_-- : sleep_blockers_++;
   const bool has_changed = before == u32{is_allowed};
-  must_send_sleep_ |= has_changed;  // if the command is ignored now, it follows with a later job
+  must_send_sleep_ |= has_changed;  // if the command is ignored now, send_sleep_setting() sends it later
   if (!settings_.allow_sleep) return RHUNE_LOG("_configureFWSleep cmd ignored. Sleep not allowed.");
   if (settings_.sleep_between) return RHUNE_LOG("_configureFWSleep cmd ignored. SBR enabled.");
   if (!has_changed) return send_sleep_setting();

@@ -465,6 +465,24 @@ TEST_F(RangingTest, AStoppedResponderReportsTheEndOfItsSessions) {
                                           {1, RhuneJobEvent::ended, RhuneJobEvent::completed}}));
 }
 
+// After a stop, the radio first completes the session's cycle. Until then, it refuses to start the session again.
+TEST_F(RangingTest, ReportsTheEndOfASessionDespiteARefusedRestart) {
+  machine.board.ranging_radio.end_delay = 80 * soc::kMillisecond;
+  for (const Ranging::SessionKind* const kind :
+       {&Ranging::kFiraSessionKind, &Ranging::kPeerToPeerSessionKind, &Ranging::kKeyBasedSessionKind}) {
+    EXPECT_EQ(ranging.request(1, *kind), IoStatus::ok);
+    EXPECT_EQ(ranging.start(1, 1), IoStatus::ok);
+    run(50);
+    EXPECT_EQ(ranging.stop(1), IoStatus::ok);
+    run(5);
+    EXPECT_EQ(ranging.start(1, 1), IoStatus::ok);
+    run(5);
+    events();
+    run(100);
+    EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::ended, RhuneJobEvent::completed}}));
+  }
+}
+
 TEST_F(RangingTest, ReportsWhyASessionEnded) {
   const struct {
     const Ranging::SessionKind& kind;
