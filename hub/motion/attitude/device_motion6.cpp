@@ -29,6 +29,7 @@ class QVRHMXDeviceMotion6Service final : public HMXService {
     if (key != kReportInterval) return IoStatus::unsupported;
     if (interval) {
       decimation_ = std::max(interval / kEngineInterval, 1u);
+      if (!motion_.is_active()) motion_.skipToNewest();
       motion_.signal();
     } else {
       passed_ = 0;

@@ -63,6 +63,21 @@ TEST_F(DeviceMotion, IsReportedAtTheRequestedInterval) {
   EXPECT_TRUE(service.reports.empty());
 }
 
+// The baseband also uses device motion, so there are older samples when the host requests its first report.
+TEST_F(DeviceMotion, HostReceivesNoSamplesFromBeforeItsRequest) {
+  constexpr BasebandSignalOverride kBasebandNeedsDeviceMotion{.is_on = 1, .value = 8};
+  EXPECT_EQ(
+      machine.driver.service("qvra").command(kMotionCommandCode, bytes_of(kBasebandNeedsDeviceMotion)).status,
+      IoStatus::ok);
+  machine.session.run_for(kSecond);
+  auto& service = machine.driver.service("devmotion6");
+  const u64 request = machine.chip.now() / soc::kMicrosecond;
+  EXPECT_EQ(service.set(kReportInterval, u32{5'000}), IoStatus::ok);
+  machine.session.run_for(kSecond / 10);
+  ASSERT_FALSE(service.reports.empty());
+  EXPECT_GE(service.reports[0].time + kDefaultMaxLatency, request);
+}
+
 // The arm moves while the service is off, so the previous attitude is wrong when the service starts again.
 TEST_F(DeviceMotion, FirstReadyReportAfterAPauseContainsTheNewAttitude) {
   auto& service = machine.driver.service("devmotion6");
