@@ -20,6 +20,7 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
     switch (wanted->kind) {
       case ImpactCommand::kReset:
         has_triggered_ = false;
+        trigger_.force(0);  // cancels a simulated impact that no sample has used yet
         enable_subscriptions(false);
         break;
       case ImpactCommand::kEnable:
@@ -28,7 +29,9 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
         motion_.skipToNewest();
         enable_subscriptions(true);
         break;
-      case ImpactCommand::kSimulateImpact: trigger_.force(wanted->as<u8>()); break;
+      case ImpactCommand::kSimulateImpact:
+        if (acceleration_.is_active()) trigger_.force(wanted->as<u8>());
+        break;
       case ImpactCommand::kSetThresholds: trigger_.set_thresholds(wanted->as<ImpactThresholds>()); break;
       default: break;
     }

@@ -79,6 +79,30 @@ TEST(Impact, CanBeSimulatedRightAfterEnablingTheDetection) {
   }
 }
 
+// The host simulates impacts while the detection is off, or ends the detection before the impact is reported.
+TEST(Impact, SimulationHasNoEffectOnTheNextDetection) {
+  host::HubMachine machine;
+  machine.session.boot();
+  machine.driver.start();
+  host::HubService& motion = machine.driver.service("qvra");
+  const auto send_command = [&](const auto& command) {
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
+    machine.session.run_for(soc::kMillisecond);
+  };
+  send_command(GyroBiasFit{});
+  for (const ImpactCommand::Kind before : {ImpactCommand::kReset, ImpactCommand::kEnable}) {
+    send_command(ImpactCommand{.kind = before});
+    send_command(ImpactCommand::make(ImpactCommand::kSimulateImpact, u8{1}));
+    if (before == ImpactCommand::kEnable) send_command(ImpactCommand{.kind = ImpactCommand::kReset});
+    send_command(ImpactCommand{.kind = ImpactCommand::kEnable});
+    machine.session.run_for(3 * kSecond);
+    for (const TesselRecord& record : host::reports_of<TesselRecord>(motion))
+      EXPECT_NE(record.stream, TesselRecord::kTrigger) << "command before the simulation: " << before;
+    send_command(ImpactCommand{.kind = ImpactCommand::kReset});
+    motion.reports.clear();
+  }
+}
+
 TEST(Impact, IsRecordedCompletelyWhileTheHostSleeps) {
   constexpr double kBeforeFall = 5, kFall = 0.4;  // in seconds
   constexpr u8 kHardBlow = 2;
