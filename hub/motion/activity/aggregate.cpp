@@ -130,11 +130,16 @@ void QVRActivityAggregate::add_light(u16 lux) {
 void QVRActivityAggregate::override_workout(u32 workout) {
   is_workout_overridden_ = workout != 0;
   step_detector.setWorkoutType(static_cast<u8>(workout));
+  select_peak_band();
 }
 
 void QVRActivityAggregate::set_alternate_profile(u8 setting) {
-  if (setting == step_detector.profile().alternateProfileSetting) return;
   step_detector.set_alternate_profile(setting);
+  select_peak_band();
+}
+
+// Push strokes are slower than steps. Whether strokes are counted depends on both the wearer's profile and the workout.
+void QVRActivityAggregate::select_peak_band() {
   peaks_.band = {0.4f, step_detector.profile().alternateProfile() ? 3.f : 12.f};
 }
 

@@ -126,6 +126,15 @@ TEST(Workouts, InAWheelchairCountPushStrokesOnBothArmsAndWithTheCrownOnEitherSid
     }
 }
 
+TEST(Workouts, OnFootCountStepsEvenIfTheWearerAlsoUsesAWheelchair) {
+  constexpr u32 kOnFoot = 15;
+  Life life({{Wrist::lowered, 1}, {Wrist::climbing_stairs, 60, 0.9, 0.8}, {Wrist::still, 10}});
+  life.activity.set_alternate_profile(1);
+  life.activity.override_workout(kOnFoot);
+  life.simulate(70);
+  EXPECT_NEAR(life.activity.stepCount(), life.wearer.wrist.step_count(100), 3);
+}
+
 // The step counter must not begin with samples from before the wheelchair was used.
 TEST(Workouts, StepsCountImmediatelyAfterAWheelchairWasUsed) {
   Life life({{Wrist::lowered, 1},
