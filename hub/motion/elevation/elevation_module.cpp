@@ -73,6 +73,9 @@ void ElevationModule::onCommand(const MotionCommand& command) {
     arm(*alarm);
   } else if (const auto* filter = command.as<RequestFilteredAltitude>()) {
     vertical_.set_producer_requested(!filter->only_if_others_do);
+  } else if (command.as<PressureBiasFit>()) {
+    pressure_.skipToNewest();
+    estimator_.recalibrate();
   }
 }
 

@@ -16,6 +16,11 @@ void QVRElevationEstimator::handle_smoothed_pressure() {
   constexpr u64 kMaxGapTime = 500'000;
   const auto [pressure, range, time] = pressure_.newest();
   const u64 passed = time - last_output_;
+  if (std::exchange(is_recalibrated_, false)) {
+    floors.rates.clear();
+    last_pressure_ = pressure;
+    last_altitude_ = altitude_from_pressure(pressure);
+  }
   if (passed < kMaxGapTime)
     floors.rates.add(altitude_from_pressure(pressure));
   else
@@ -32,6 +37,11 @@ void QVRElevationEstimator::restart(ElevationFlag reason) {
   pressure_.reset();
   floors.flags |= reason;
   largest_range_ = -1;
+}
+
+void QVRElevationEstimator::recalibrate() {
+  pressure_.reset();
+  is_recalibrated_ = true;
 }
 
 ElevationRecord QVRElevationEstimator::update(const StepRecord& steps,

@@ -16,6 +16,9 @@ class QVRElevationEstimator {
   // unknown.
   ElevationRecord update(const StepRecord& steps, const QVRBarometerWetDetector::Movement* movement);
   void restart(ElevationFlag reason);  // must be called when the sensor was off or will be switched off
+  // Must be called when the pressures of the following samples are corrected in another way. The difference to earlier
+  // pressures then does not count as a climb.
+  void recalibrate();
 
   const SmoothedPressure& smoothed_pressure() const { return pressure_.newest(); }
   float pressureRate() const { return pressure_rate_; }  // in pascals a second
@@ -38,7 +41,8 @@ class QVRElevationEstimator {
   QVRPressureSmoother pressure_;
   float last_pressure_ = 0, pressure_rate_ = 0, largest_range_ = -1;
   u64 last_output_ = 0;
-  float pressure_sum_ = 0;  // sum of the pressures since the last record
+  bool is_recalibrated_ = false;  // there is no smoothed pressure since the last call of recalibrate()
+  float pressure_sum_ = 0;        // sum of the pressures since the last record
   u32 pressure_count_ = 0;
   s16 temperature_tenths_ = kUnknownTemperature;
 

@@ -36,6 +36,26 @@ TEST(Elevation, ReportsClimbedFloors) {
   EXPECT_NEAR(reported.ascended / 100.0, height() - start, 0.5);
 }
 
+// The host sends the coefficients while the wearer walks on level ground. They change the pressure like a climb of 4 m.
+TEST(Elevation, NewPressureCoefficientsDoNotCountAsAClimb) {
+  host::HubMachine machine;
+  machine.session.boot();
+  machine.driver.start();
+  host::HubService& motion = machine.driver.service("qvra");
+  const auto send_command = [&](const auto& command) {
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
+  };
+  send_command(Configuration{.step_reports = 1});
+  machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 60}});
+  machine.session.run_for(15 * kSecond);
+  send_command(PressureBiasFit{.offset = -50});
+  machine.session.run_for(25 * kSecond);
+  const auto reports = host::reports_of<StepReport>(motion);
+  ASSERT_FALSE(reports.empty());
+  EXPECT_EQ(reports.back().floors_up, 0u);
+  EXPECT_LT(reports.back().ascended, 100u) << "in centimetres";
+}
+
 // The last alarm tells the host whether the wearer is on stairs now.
 TEST(Elevation, ReportsTheEndOfAClimbBeforeTheDescentBegins) {
   host::HubMachine machine;
