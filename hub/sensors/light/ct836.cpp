@@ -74,6 +74,7 @@ IoStatus Ct836::turn_on(u8 mode) {
   is_on_ = true;
   mode_ = mode;
   last_lux_ = 0;
+  median_.clear();  // the light may have changed while the sensor was off
   updatePowerAccounting(true);
   if (!is_in_burst_) burst_start_ = 0;
   const IoStatus status =

@@ -193,6 +193,18 @@ TEST_F(Light, IsSmoothedOnRequest) {
   EXPECT_NEAR(settle(), 500, 2);
 }
 
+TEST_F(Light, IsNotSmoothedWithReadingsFromBeforeAPause) {
+  EXPECT_EQ(light.set(kCrosstalkMode, u32{1}), IoStatus::ok);
+  chip.lux = 5'000;
+  measure(2 * soc::kSecond);
+  EXPECT_EQ(light.set(kReportInterval, u16{0}), IoStatus::ok);
+  chip.lux = 10;
+  EXPECT_EQ(light.set(kReportInterval, kDefaultInterval), IoStatus::ok);
+  const auto lux = measure(100 * soc::kMillisecond);
+  ASSERT_FALSE(lux.empty());
+  EXPECT_NEAR(lux[0], 10, 2);
+}
+
 TEST_F(Light, HostCanOverrideTheMeasuredBrightness) {
   struct Record {
     u32 id;
