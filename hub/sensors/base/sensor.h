@@ -125,6 +125,8 @@ class FervonSensor : public HMXService {
 
   // Recalculates and applies the chip's configuration. If a client is given, first sets its interval.
   IoStatus updateReportState(u32 interval = 0, Client client = nullptr);
+  // Recalculates the latency. If it has changed and the chip is running, configures the chip.
+  IoStatus apply_latency();
   // Suspends or resumes the sensor. During the suspension, requests of the host are refused, and requests of services
   // are stored until the sensor resumes.
   IoStatus suspend(bool on);

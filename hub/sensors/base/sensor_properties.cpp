@@ -159,8 +159,7 @@ IoStatus FervonSensor::setProperty(u32 key, Bytes data, Client client) {
 
 IoStatus FervonSensor::set_latency(u32 latency, Client client) {
   if (!controller->set(client, SensorClient::kLatency, latency)) return HMX_failure(IoStatus::no_resources);
-  if (update_latency() && is_running_)
-    if (const IoStatus status = configure(); status != IoStatus::ok) return status;
+  if (const IoStatus status = apply_latency(); status != IoStatus::ok) return status;
   if (is_host(client)) update_watermark();
   return IoStatus::ok;
 }
@@ -168,8 +167,12 @@ IoStatus FervonSensor::set_latency(u32 latency, Client client) {
 void FervonSensor::endpointPowerChanged(HMXEndpoint&, bool on) {
   run_loop->run([this, on] {
     controller->host_sleeps = !on;
-    if (update_latency() && is_running_) ignore(configure());
+    ignore(apply_latency());
   });
+}
+
+IoStatus FervonSensor::apply_latency() {
+  return update_latency() && is_running_ ? configure() : IoStatus::ok;
 }
 
 bool FervonSensor::update_latency() {

@@ -55,6 +55,7 @@ IoStatus PressureController::configure(const PressureCompensation& configuration
   const auto [x, y, z] = configuration.coefficients;
   HMX_log(1, "PressureAccelCompensator initialized: %u, %u, %u", x, y, z);
   run(is_active() && sensor.rates.report);
+  ignore(sensor.apply_latency());
   return IoStatus::ok;
 }
 
@@ -70,10 +71,14 @@ IoStatus PressureController::enable(bool on) {
   HMX_log(kLogDebug, "PrAs algorithm state : %s manually", answer);
   if (!accelerometer_ || std::exchange(is_enabled_, on) == on) return IoStatus::ok;
   run(is_active() && requestedInterval());
+  ignore(sensor.apply_latency());
   return IoStatus::ok;
 }
 
-void PressureController::outputModeChanged(u32) { run(is_active() && requestedInterval()); }
+void PressureController::outputModeChanged(u32) {
+  run(is_active() && requestedInterval());
+  ignore(sensor.apply_latency());
+}
 
 void PressureController::sensorIntervalChanged(u32 interval) {
   SensorController::sensorIntervalChanged(interval);

@@ -130,6 +130,16 @@ TEST_F(PressureCompensationTest, DeliversWaitingSamplesWhenCompensationStops) {
   EXPECT_FALSE(accel.is_on);
 }
 
+// The accelerations for a longer batch would no longer be stored when it arrives.
+TEST_F(PressureCompensationTest, LimitsTheLatencyOfARunningSensor) {
+  EXPECT_EQ(set(kRawOutput, 1), IoStatus::ok);
+  EXPECT_EQ(set(kLatency, 1'000'000), IoStatus::ok);
+  EXPECT_EQ(pressure.configured.latency, 1'000'000u);
+  EXPECT_EQ(set(kRawOutput, 0), IoStatus::ok);
+  EXPECT_EQ(pressure.configured.latency, 80'000u);
+  EXPECT_EQ(set(kLatency, 0), IoStatus::ok);
+}
+
 TEST_F(PressureCompensationTest, CancelsEvenAFailedRequestForAcceleration) {
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
   accel.status = IoStatus::io_error;
