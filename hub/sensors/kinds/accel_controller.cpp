@@ -42,12 +42,17 @@ u32 AccelController::requestedInterval() {
 
 void AccelController::on_interval_changed(u32 interval) {
   const bool on = interval && interval <= kMaxFilteredSampleInterval && has_flag(kFilterSupported);
-  if (on && !has_flag(kFilterRunning)) filter_.reset();
+  // While the sensor was suspended, the filter has kept the samples from before.
+  if (on && !(has_flag(kFilterRunning) && sensor.is_running())) filter_.reset();
   set(kFilterRunning, on);
 }
 
 bool AccelController::filter(HMX_motion_sample& sample) {
-  if (!has_flag(kFilterRunning) || sensor.output_mode == OutputMode::raw || sample.event) return true;
+  if (!has_flag(kFilterRunning) || sample.event) return true;
+  if (sensor.output_mode == OutputMode::raw) {
+    filter_.reset();
+    return true;
+  }
   const auto [x, y, z] = filter_.step(std::array{sample.x, sample.y, sample.z});
   sample.x = x;
   sample.y = y;

@@ -82,6 +82,23 @@ TEST_F(Accelerometer, DoesNotFilterAtALowChipRate) {
   EXPECT_EQ(accel.configured.interval, 1'250u) << "which the filter is made for";
 }
 
+TEST_F(Accelerometer, DoesNotFilterSamplesFromBeforeAPause) {
+  EXPECT_EQ(set(kReportInterval, 2'500), IoStatus::ok);
+  for (const u32 pause : {u32{kSuspended}, u32{kRawOutput}}) {
+    accel.counts = {1000, 0, 0};
+    native_run_for(50'000);
+    EXPECT_EQ(set(pause, 1), IoStatus::ok);
+    accel.counts = {-1000, 0, 0};
+    native_run_for(50'000);
+    native_reports.clear();
+    EXPECT_EQ(set(pause, 0), IoStatus::ok);
+    native_run_for(50'000);
+    const auto filtered = samples_of(kAccelerationSample);
+    ASSERT_FALSE(filtered.empty());
+    EXPECT_NEAR(from_q16(filtered[0].x), -1, 0.1) << pause;
+  }
+}
+
 TEST_F(Accelerometer, SubtractsTheChipsDelayFromTheTimesOfSamples) {
   constexpr u64 kDelay = 1'000'000;
   EXPECT_EQ(set(kGroupDelay, kDelay), IoStatus::ok);
