@@ -45,7 +45,11 @@ IoStatus Bap482Family::apply_pending_request() {
   if (state_ == kRunning) {
     drain();
     frames_.disarm();
-    if (!try_stop()) {
+    if (const IoStatus status = stop_measuring(measurement_); status != IoStatus::ok) {
+      current_ = {};  // the chip may still be running, so the next request has to stop it
+      return HMX_failure(status);
+    }
+    if (measurement_) {
       state_ = kStopping;
       retry_.signal_after(kRetryTime);
       return IoStatus::ok;

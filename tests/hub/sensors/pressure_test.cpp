@@ -116,6 +116,22 @@ TEST_F(Bap482, CollectsSamplesForClientsThatAllowLatency) {
   }
 }
 
+// The chip ignores new settings until it has been stopped.
+TEST_F(Bap482, ChangesItsRateAlthoughItDidNotAnswerTheFirstRequest) {
+  u32 samples = 0;
+  chips.bap482.on_sample = [&](soc::Time) { ++samples; };
+  request(8'333);
+  session.run_for(soc::kSecond);
+  EXPECT_GT(std::exchange(samples, 0), 100u);
+  chips.bap482.answers = false;
+  EXPECT_NE(pressure.set(kReportInterval, u32{0}), IoStatus::ok);
+  chips.bap482.answers = true;
+  session.run_for(soc::kSecond);
+  samples = 0;
+  session.run_for(soc::kSecond);
+  EXPECT_LT(samples, 50u);
+}
+
 // The barometer contains a heater of parallel resistors, called lines. The driver switches on as many of them as result
 // in the resistance that the host has set.
 TEST_F(Bap482, BuiltInHeaterHasTheRequestedResistance) {
