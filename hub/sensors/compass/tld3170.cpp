@@ -73,27 +73,28 @@ IoStatus Tld3170::begin_measuring() {
   return write_control();
 }
 
-void Tld3170::enter_idle(u8 kept_bits) {
+IoStatus Tld3170::enter_idle(u8 kept_bits) {
   control_.word &= kept_bits;
-  if (const IoStatus status = write_control(); status != IoStatus::ok) ignore(HMX_failure(status));
+  const IoStatus status = write_control();
   discard_samples_for(kStopDelay);
   ignore(write_register_and_wait(kFifoControl, watermark_ & kWatermarkMask));
   ignore(write_register_and_wait(kFifoControl, fifo_control_value()));
   discard_previous_sample();
+  return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
 IoStatus Tld3170::wake() {
   IoStatus status = initialize();
   if (status == IoStatus::ok) status = begin_measuring();
-  if (status == IoStatus::ok) enter_idle(0xF3);
+  if (status == IoStatus::ok) ignore(enter_idle(0xF3));
   return status;
 }
 
 IoStatus Tld3170::setEnabled(bool on) {
   if (!on) {
-    enter_idle(0xF0);
+    const IoStatus status = enter_idle(0xF0);
     if (battery_) subscribe_to_battery(false);
-    return IoStatus::ok;
+    return status;
   }
   IoStatus status = initialize();
   if (status == IoStatus::ok) status = begin_measuring();

@@ -34,7 +34,7 @@ class Tld3170 final : public Magnetometer {
   IoStatus write_final_settings();
   IoStatus initialize();
   IoStatus begin_measuring();
-  void enter_idle(u8 kept_bits);
+  IoStatus enter_idle(u8 kept_bits);
   void stop_fifo() override { ignore(write(compass::kFifoControl, watermark_ & compass::kWatermarkMask)); }
   void on_mode_changed(u32 interval) override;
   MagneticField correct(MagneticField field, s16 temperature) override;

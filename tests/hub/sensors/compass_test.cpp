@@ -113,6 +113,18 @@ TEST_P(Compass, MeasurementsResumeWhenTheChipAnswersAgain) {
   EXPECT_NEAR(static_cast<double>(run_for(soc::kSecond).size()), 100, 3);
 }
 
+TEST_P(Compass, HostCanRetryASuspensionThatTheChipDidNotAnswer) {
+  request(20'000);
+  chip.answers = false;
+  EXPECT_NE(compass.set(kSuspended, u32{1}), IoStatus::ok);
+  chip.answers = true;
+  EXPECT_EQ(compass.set(kSuspended, u32{1}), IoStatus::ok);
+  u32 samples = 0;
+  chip.on_sample = [&](soc::Time) { ++samples; };
+  session.run_for(soc::kSecond);
+  EXPECT_EQ(samples, 0u);
+}
+
 TEST_P(Compass, AddsDiagnosticDataOnRequest) {
   constexpr u32 kBytes = 181;
   request(10'000);
