@@ -72,7 +72,10 @@ IoStatus Tld3170::test_coils(u8 first, u8 last) {
   control_.mode = kOff;
   control_.tests_coils = 1;
   if (control_.word != before)
-    if (const IoStatus status = write_control(); status != IoStatus::ok) return HMX_failure(status);
+    if (const IoStatus status = write_control(); status != IoStatus::ok) {
+      control_.word = before;
+      return HMX_failure(status);
+    }
   u8 marker = 0, wanted = 0;
   for (u8 coil = first; coil <= last; ++coil) wanted |= coil_bit(coil);
   IoStatus status = magnetize(first, last);
@@ -90,6 +93,7 @@ void Tld3170::resume_measuring() {
   control_.mode = kBatchMode;
   ignore(write_control());  // the chip has to measure again before wake() configures it
   if (const IoStatus status = wake(); status != IoStatus::ok) ignore(HMX_failure(status));
+  control_.tests_coils = 0;  // still set if the chip did not answer wake()
   if (!was_on) return;
   control_.mode = state() == kSingleSamples ? kSingleSampleMode : kBatchMode;
   if (const IoStatus status = write_control(); status != IoStatus::ok) ignore(HMX_failure(status));

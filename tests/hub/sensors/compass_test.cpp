@@ -161,6 +161,18 @@ struct Tld3170 : WithChip {
   }
 };
 
+TEST_F(Tld3170, CompassMeasuresNormallyAfterARefusedCoilTest) {
+  constexpr u32 kAllCoils = 32, kControl = 0x17;
+  request(10'000);
+  const std::byte control = chip.register_contents()[kControl];
+  chip.answers = false;
+  EXPECT_FALSE(passes(kAllCoils, 0));
+  chip.answers = true;
+  request(5'000);
+  request(10'000);
+  EXPECT_EQ(chip.register_contents()[kControl], control);
+}
+
 TEST_F(Tld3170, CompassMeasuresCorrectlyAfterTestingItsCoils) {
   constexpr u32 kAllCoils = 32, kOneCoil = 34, kLastResult = 35;
   request(10'000);
