@@ -36,7 +36,7 @@ void SPUCBackground::start(SPUCDataset& dataset, std::vector<u8> compressed) {
 }
 
 void SPUCBackground::wait_until_idle() {
-  wait_until(&state_, [this] { return __atomic_load_n(&state_, __ATOMIC_ACQUIRE) == kIdle; });
+  wait_until(&state_, [this] { return __atomic_load_n(&state_, __ATOMIC_ACQUIRE) <= kReadingData; });
 }
 
 void SPUCBackground::run() {

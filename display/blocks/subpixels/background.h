@@ -24,6 +24,8 @@ class SPUCBackground {
   void set_background_state(State state);
   // Must only be called while the state is idle.
   void start(SPUCDataset& dataset, std::vector<u8> compressed);
+  // Waits until the worker has ended. Does not wait for stored data that the host has not returned yet: the host may
+  // make the call that leads here before it returns them.
   void wait_until_idle();
 
  private:

@@ -37,7 +37,7 @@ void UPBlock_SPUC_v1::load() {
     log_error("Expected key %s not found\n", kKey);
   else if (check_spuc_data(data) == GXV_OK)  // the function logs the reason if the data is not valid
     return;
-  background_.set_background_state(SPUCBackground::kIdle);
+  if (!building_) background_.set_background_state(SPUCBackground::kIdle);
 }
 
 GXVStatus UPBlock_SPUC_v1::on_property_changed(RuntimeProperty id, bool is_new) {

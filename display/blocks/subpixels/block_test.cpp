@@ -22,6 +22,18 @@ constexpr u32 kWidth = 300, kHeight = 40;
 constexpr u32 kControl = 0x98004, kCode = 0x98010, kFirstBrightness = 0x98014;
 constexpr auto kProperty = GXV::RuntimeProperty::enableSPUC;
 
+struct Pipe : NativePipe {
+  std::vector<u8> read_host_product_property(const char* name) override {
+    if (const auto action = std::exchange(before_answer, nullptr)) action();
+    return NativePipe::read_host_product_property(name);
+  }
+  std::vector<u8> read_host_display_property(const char* name) override {
+    if (const auto action = std::exchange(before_answer, nullptr)) action();
+    return NativePipe::read_host_display_property(name);
+  }
+  std::function<void()> before_answer;  // what the host does before it returns the next property
+};
+
 struct Subpixels : testing::Test {
   Subpixels() {
     native_start_threads();
@@ -50,9 +62,12 @@ struct Subpixels : testing::Test {
     GXVStatus status = GXV_OK;
     const auto chunks = host::split_into_chunks(bytes);
     for (u32 i = 0; i < chunks.size() && status == GXV_OK; ++i) status = send(chunks[i], i, bytes.size());
-    block.will_power_off();  // waits until the worker has prepared the data
-    for (int i = 0; i < 20; ++i) KSQ_thread_yield();
+    settle();
     return status;
+  }
+  void settle() {  // waits until the worker has prepared the data
+    block.will_power_off();
+    for (int i = 0; i < 20; ++i) KSQ_thread_yield();
   }
   GXVStatus upload(u16 lowest, u16 highest) {
     data.lowest = lowest;
@@ -72,7 +87,7 @@ struct Subpixels : testing::Test {
   }
 
   NativeChip chip;
-  NativePipe pipe;
+  Pipe pipe;
   GXV::UPBlock_SPUC_v1 block{pipe};
   const Ref<GXV::SwapRequest> request = make<GXV::SwapRequest>();
   host::SubpixelData data;
@@ -235,6 +250,26 @@ TEST_F(Subpixels, DiscardsAnUploadIfChunksArriveOutOfOrder) {
   EXPECT_EQ(send(only, 0, 4001), GXV_ERROR);
   EXPECT_EQ(upload(bytes), GXV_OK);
   EXPECT_EQ(status().count, 1u);
+}
+
+TEST_F(Subpixels, HostCanSwitchTheDisplayOffOrSendDataBeforeItAnswers) {
+  constexpr u32 kUrgent = 20;  // makes the test run before the worker that prepares the data
+  pipe.before_answer = [&] { block.will_power_off(); };
+  block.load();
+  _ksq_thread_set_base_priority(nullptr, kUrgent);
+  const std::vector<u8> bytes = data.pack();
+  const auto chunks = host::split_into_chunks(bytes);
+  const auto send_all = [&] {
+    GXVStatus status = GXV_OK;
+    for (u32 i = 0; i < chunks.size() && status == GXV_OK; ++i) status = send(chunks[i], i, bytes.size());
+    return status;
+  };
+  pipe.before_answer = [&] { EXPECT_EQ(send_all(), GXV_OK); };
+  EXPECT_EQ(send_all(), GXV_UNSUPPORTED);
+  _ksq_thread_set_base_priority(nullptr, kTestThreadPriority);
+  settle();
+  EXPECT_EQ(status().count, 1u);
+  EXPECT_TRUE(status().sets[0].is_ready);
 }
 
 TEST_F(Subpixels, RejectsDataThatAreTooLargeForTheirFormat) {

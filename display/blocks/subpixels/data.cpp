@@ -97,6 +97,7 @@ GXVStatus UPBlock_SPUC_v1::check_spuc_data(std::span<const u8> data) {
     return GXV_UNSUPPORTED;
   }
   const std::vector<u8> id = pipe.read_host_product_property(kPanelId);
+  if (building_) return GXV_BUSY;  // the host has sent other data before it answered
   if (id.size() != SpucHeader::kIdSize) {
     log_error("%s: Expected key %s not found\n", kLogName, kPanelId);
     return GXV_ERROR;
@@ -111,9 +112,12 @@ GXVStatus UPBlock_SPUC_v1::check_spuc_data(std::span<const u8> data) {
   if (header.version < 3) dataset->highest = pipe.highest_brightness;
   status = evict_overlapping_datasets(*dataset);
   if (status != GXV_OK) return status;
-  if (!dataset->alloc_planes()) return GXV_NO_MEMORY;
+  building_ = dataset.get();  // refuses other data that the host sends before it answers the following calls
+  if (!dataset->alloc_planes()) {
+    building_ = nullptr;
+    return GXV_NO_MEMORY;
+  }
   replaces_darkest_greys_ = pipe.read_node_u32("spuc-lut-war", 1) != 0;
-  building_ = dataset.get();
   datasets_.push_back(std::move(dataset));
   const auto compressed = data.subspan(SpucHeader::size(header.version), header.length);
   background_.start(*building_, {compressed.begin(), compressed.end()});
