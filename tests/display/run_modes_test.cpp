@@ -358,6 +358,28 @@ TEST_F(RunModeManager, PipeIsResetWhenTheControllerRequestsIt) {
   }
 }
 
+// The host does not notice the reset, so it does not set the brightness again.
+TEST_F(RunModesWithPanel, ResetKeepsTheHostsBrightness) {
+  constexpr u32 kPipe = 20, kNeedsReset = 16;
+  constexpr u64 kBrightnessCode = 0x8034;  // sent to the panel by the controller
+  using enum GXV::RuntimeProperty;
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  EXPECT_EQ(set_normal(true), CallStatus());
+  driver.link.call(host_calls::set_fixed_point, static_cast<u32>(brightnessLevel), 300u << 16);
+  driver.link.call(host_calls::set_fixed_point, static_cast<u32>(brightnessCorrection), 0x8000u);
+  driver.link.call(host_calls::set_dimming_factor, 0.5f);
+  driver.wait(driver.show({{filled(driver, 396, 484, 0xFF'FFFF)}}));
+  machine.session.run_for(soc::kSecond / 2);
+  const u32 pixel = machine.pipe.picture.at(9, 9);
+  const u64 code = machine.pipe.get(kBrightnessCode);
+  EXPECT_NE(code, 0u);
+  controller.send_event(kPipe, kNeedsReset);
+  machine.session.run_for(soc::kSecond / 2);
+  EXPECT_GT(machine.pipe.resets, 0u);
+  EXPECT_EQ(machine.pipe.picture.at(9, 9), pixel);
+  EXPECT_EQ(machine.pipe.get(kBrightnessCode), code);
+}
+
 // The mode is usually changed between two frames. While the panel's timings are stopped, there are no frames, so the
 // firmware must change the mode without waiting for one.
 TEST_F(RunModeManager, CanChangeWhileNoFramesAreSentToThePanel) {

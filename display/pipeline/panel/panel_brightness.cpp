@@ -44,7 +44,9 @@ void PanelBrightness::did_power_on() {
 }
 
 void PanelBrightness::will_power_off() {
-  if (!pipe_.properties.get(RuntimeProperty::enableAOT)) correction_.reset();
+  if (pipe_.properties.get(RuntimeProperty::enableAOT)) return;
+  correction_.reset();
+  blocks_.panel_settings.dbsr_compensator().set_code(0);
 }
 
 bool PanelBrightness::update_limits() {

@@ -45,7 +45,6 @@ bool UPPipe::did_power_on() {
   run_modes_.will_power_on();
   faults_.check_gp_decompression();
   tunables_.did_power_on();
-  brightness_.did_power_on();
   was_partial_ = true;
   if (!for_all_blocks(__func__, "did_power_on", &UPBlock::did_power_on) ||
       !for_all_blocks(__func__, "did_program_static", &UPBlock::did_program_static))
@@ -70,8 +69,6 @@ void UPPipe::will_power_off() {
   set_interrupts_enabled(false);
   tunables_.will_power_off();
   for (UPBlock* const block : blocks_) block->will_power_off();
-  brightness_.will_power_off();
-  if (!framebuffer_.aot_enabled()) panel_settings_.dbsr_compensator().set_code(0);
   run_modes_.did_power_off();
 }
 

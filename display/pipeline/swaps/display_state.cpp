@@ -56,6 +56,7 @@ void UnifiedPipeline::start_timing_generator() {
   share_state_with_host();
   set_device_power(true);
   if (!power_.is_asleep() && link_calls_allowed) call_host(driver_calls::notify_host_value, true);
+  pipe_.brightness().did_power_on();
   start_pipe();
 }
 
@@ -89,6 +90,7 @@ void UnifiedPipeline::stop_timing_generator() {
   enable_timings_gated(false);
   pipe_.will_power_off();
   is_pipe_on_ = false;
+  pipe_.brightness().will_power_off();
 }
 
 void UnifiedPipeline::on_timing_generator_stopped() {
