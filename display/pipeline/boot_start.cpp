@@ -54,7 +54,7 @@ void UnifiedPipeline::finish_or_drop_swaps() {
 
 void UnifiedPipeline::stop() {
   workloop.runAction([this] {
-    pipe_.vsh().on_host_stopped();
+    pipe_.vsh().abort_measurement();
     end_frame_pacing();
     // Otherwise the default picture might wait forever behind swaps whose layers the host never reports as ready.
     finish_or_drop_swaps();

@@ -164,8 +164,7 @@ void VSHProcessor::cancel_measurement() {
   level_.reset();
 }
 
-// Ends a measurement when the host's driver stops, because only the same driver could complete it.
-void VSHProcessor::on_host_stopped() {
+void VSHProcessor::abort_measurement() {
   if (phase_ < kStop) cancel_measurement();
   phase_ = kCancel;
 }

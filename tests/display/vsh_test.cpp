@@ -103,7 +103,7 @@ TEST(Vsh, CalibrationDoesNotDisableThePictureHistogram) {
   EXPECT_TRUE(is_counted());
 }
 
-TEST(Vsh, CalibrationEndsWhenTheHostsDriverStops) {
+TEST(Vsh, CalibrationEndsWhenTheDriverStopsOrThePanelIsSwitchedOff) {
   Display display;
   const auto show = [&] {
     display.driver.wait(display.driver.show({}, 0xFF'FFFF));
@@ -116,12 +116,20 @@ TEST(Vsh, CalibrationEndsWhenTheHostsDriverStops) {
   const auto bytes = std::bit_cast<MatrixBytes>(warm);
   EXPECT_EQ(display.driver.link.call(host_calls::set_matrix, kWhiteMatrix, &bytes), CallStatus());
   const u32 white = show();
-  EXPECT_EQ(display.enter(0), CallStatus());
-  EXPECT_EQ(display.enter(1), CallStatus());
-  EXPECT_NE(show(), white);
-  display.driver.restart_display();
-  EXPECT_FALSE(display.machine.panel.is_supply_measurable());
-  EXPECT_EQ(show(), white);
+  for (const bool stops_driver : {false, true}) {
+    EXPECT_EQ(display.enter(0), CallStatus());
+    EXPECT_EQ(display.enter(1), CallStatus());
+    EXPECT_NE(show(), white);
+    if (stops_driver) {
+      display.driver.restart_display();
+    } else {
+      display.driver.switch_power(false);
+      EXPECT_EQ(display.enter(4), CallStatus(GXV_UNSUPPORTED));
+      display.driver.switch_power(true);
+    }
+    EXPECT_FALSE(display.machine.panel.is_supply_measurable());
+    EXPECT_EQ(show(), white);
+  }
   EXPECT_EQ(display.enter(0), CallStatus());
 }
 

@@ -151,4 +151,5 @@ void UnifiedPipeline::set_device_power(bool on) {
   if (on || power_.is_asleep()) return;
   lighting_.on_power_lost();
   pipe_.brightness().hold();
+  pipe_.vsh().abort_measurement();
 }
