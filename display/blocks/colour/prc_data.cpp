@@ -75,7 +75,10 @@ GXVStatus UPBlock_PRC_v2::get_config(PrcSettings& record) {
 
 GXVStatus UPBlock_PRC_v2::set_config(const PrcSettings& record) {
   if (const GXVStatus status = check(record.version, __func__); status != GXV_OK) return status;
-  if (record.parts & PrcSettings::kMode) control_.word = record.mode & 3;
+  if (record.parts & PrcSettings::kMode) {
+    read_back_tables();  // only works while the block is enabled
+    control_.word = record.mode & 3;
+  }
   if (record.parts & PrcSettings::kPolarityPattern) {
     for (u32 i = 0; i < polarity_pattern_.size(); ++i) {
       const auto& [red, green, blue] = record.polarity_pattern[i];

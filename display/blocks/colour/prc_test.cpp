@@ -181,4 +181,19 @@ TEST_F(PanelEncoder, RestoresEverythingAfterPowerOff) {
   EXPECT_EQ(at(kHighSet0 + 4 * 63), 0x3F3F'3F3Fu);
   EXPECT_EQ(at(kTableY), 6u);
 }
+
+TEST_F(PanelEncoder, KeepsTheBootLoadersTablesWhileItIsDisabled) {
+  pipe.registers.set(kTableY, 6);
+  const auto enable = [&](u8 on) {
+    EXPECT_EQ(set(3, PrcSettings{.version = 2, .parts = PrcSettings::kMode, .mode = on}), GXV_OK);
+    frame();
+  };
+  enable(false);
+  block.did_stop();
+  block.will_power_off();
+  pipe.registers.clear();
+  block.did_power_on();
+  enable(true);
+  EXPECT_EQ(at(kTableY), 6u);
+}
 }  // namespace
