@@ -78,6 +78,7 @@ bool MatrixHandler::load_calibration(std::span<const u8> data) {
     if (has_length) log_error("%s: version mismatch: %d != 1\n", kName, __builtin_bswap32(words[0]));
     log_error("%s: Using default primary matrix\n", kName);
     is_set_ = false;
+    notify();
     return false;
   }
   MatrixRecord matrix{};

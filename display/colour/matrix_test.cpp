@@ -78,6 +78,17 @@ TEST(MatrixHandler, IgnoresNewMatricesWhileTheCurrentOneIsHeld) {
   EXPECT_EQ(without.get(), MatrixRecord{});
 }
 
+TEST(MatrixHandler, NotifiesListenersWhenInvalidDataRemoveTheCalibration) {
+  GXV::MatrixHandler handler(1);
+  Counter counter;
+  handler.add_listener(counter);
+  const std::array<u8, 40> valid{1}, invalid{2};
+  EXPECT_TRUE(handler.load_calibration(valid));
+  EXPECT_FALSE(handler.load_calibration(invalid));
+  EXPECT_FALSE(handler.is_active());
+  EXPECT_EQ(counter.changes, 2u);
+}
+
 TEST(MatrixHandler, AcceptsCalibrationsInBothByteOrders) {
   std::array<u32, 10> words{1, 0x1'0000, 0, 0, 0, 0x8000, 0, 0, 0, 0xFFFF'0000};
   const std::span<const u8> bytes(reinterpret_cast<const u8*>(words.data()), sizeof words);
