@@ -58,7 +58,7 @@ void UnifiedPipeline::stop() {
     end_frame_pacing();
     // Otherwise the default picture might wait forever behind swaps whose layers the host never reports as ready.
     finish_or_drop_swaps();
-    if (timings_enabled_) static_cast<void>(show_default_picture_and_wait(kShowDefaultPicture));
+    static_cast<void>(show_default_picture_and_wait(kShowDefaultPicture));
     begin_stop();
     static_cast<void>(power_.set_display_state_gated({.enabled = 0, .powered = 0}));
     default_framebuffer_ = nullptr;

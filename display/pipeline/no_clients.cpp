@@ -14,16 +14,22 @@ GXVStatus UnifiedPipeline::set_power_state_gated(u64 value, bool is_display_stat
   return status;
 }
 
-// Shows the default picture and waits for it. Returns false if the picture was submitted but not displayed.
-bool UnifiedPipeline::show_default_picture_and_wait(u32 intent) {
-  if (submit_internal_swap(intent) != GXV_OK) return true;  // no picture to wait for
-  const GXVStatus status = wait_for_swap(false, default_swap_id_, kUntilEnded, 0);
-  if (status != GXV_OK)
-    log_error("%s: something really bad happened (%d)...bailing out\n", "show_and_wait", __LINE__);
-  return status == GXV_OK;
+bool UnifiedPipeline::can_show_picture() const {
+  return has_timings() && timings_enabled_ && video_->is_link_ready();
 }
 
-bool UnifiedPipeline::can_blank_display() const { return !never_blanks && has_timings() && timings_enabled_; }
+// Shows the default picture and waits for it. Returns false if this fails. It is no failure if there is no picture, or
+// if the host has stopped the panel's link, so that no picture can be shown. This may also happen during the wait.
+bool UnifiedPipeline::show_default_picture_and_wait(u32 intent) {
+  constexpr u32 kInterval = 100;  // milliseconds
+  if (!can_show_picture() || submit_internal_swap(intent) != GXV_OK) return true;
+  GXVStatus status = GXV_TIMED_OUT;
+  while (status == GXV_TIMED_OUT && can_show_picture())
+    status = wait_for_swap_with_limit(false, default_swap_id_, kUntilEnded, kInterval);
+  if (status == GXV_OK || status == GXV_TIMED_OUT) return true;
+  log_error("%s: something really bad happened (%d)...bailing out\n", "show_and_wait", __LINE__);
+  return false;
+}
 
 // Makes the display black and then shows the default picture. Returns whether both steps have succeeded.
 bool UnifiedPipeline::disp_has_no_clients_gated() {
@@ -33,14 +39,13 @@ bool UnifiedPipeline::disp_has_no_clients_gated() {
   if (is_stopping_ || !power_.is_enabled()) return false;
   set_power_level(1);
   if (keeps_frame_on_screen_ || call_host(driver_calls::stays_lit)) return false;
-  const bool can_blank = can_blank_display();
-  if (can_blank && !show_default_picture_and_wait(kShowSecondDefaultPicture)) {
+  if (!never_blanks && !show_default_picture_and_wait(kShowSecondDefaultPicture)) {
     set_power_level(0);
     return false;
   }
   call_host(driver_calls::notify_no_clients);
   call_host(driver_calls::blanked);
-  return !can_blank || show_default_picture_and_wait(kShowDefaultPicture);
+  return never_blanks || show_default_picture_and_wait(kShowDefaultPicture);
 }
 
 void UnifiedPipeline::disp_has_no_clients(Out<u32> power_level) {

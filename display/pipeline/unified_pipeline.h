@@ -229,7 +229,7 @@ class UnifiedPipeline final : public Gexpo,
   void set_device_power(bool on);
   void share_state_with_host() const { link_share_state({has_timings(), last_shown_swap_id_}); }
   bool show_default_picture_and_wait(u32 intent);
-  bool can_blank_display() const;
+  bool can_show_picture() const;
   bool disp_has_no_clients_gated();
 
   // --- Lighting the panel (lighting.cpp) ----------------------------------------------------------------------------

@@ -8,6 +8,7 @@
 #include "display/protocol/registry_calls.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
+#include "host/display/panel_driver.h"
 #include "host/text.h"
 
 namespace {
@@ -531,6 +532,17 @@ TEST_F(HostCalls, DefaultPictureIsShownWhenNoProgramUsesTheDisplay) {
   link.answer(driver_calls::stays_lit, [] { return true; });
   link.call(host_calls::disp_has_no_clients, Out<u32>{&level});
   EXPECT_EQ(handled, 1u);
+}
+
+// Without its link, the panel can show no picture. The host may even stop the link during a call.
+TEST_F(HostCalls, DoNotWaitForTheDefaultPictureWhileThePanelsLinkIsStopped) {
+  host::PanelDriver panel(machine);
+  ASSERT_EQ(panel.start(), IoStatus::ok);
+  link.answer(driver_calls::has_default_framebuffer, [&] { return panel.stop() == IoStatus::ok; });
+  u32 level;
+  for (int i = 0; i < 2; ++i) link.call(host_calls::disp_has_no_clients, Out<u32>{&level});
+  EXPECT_FALSE(machine.link.is_up());
+  link.call(host_calls::stop);
 }
 
 TEST_F(HostCalls, CanStopTheDriverInAnyStateOfTheDisplay) {
