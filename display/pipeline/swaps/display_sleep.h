@@ -29,6 +29,9 @@ class DisplaySleep {
   void sleep_until_next_frame() { request_sleep(true); }
   void wake_for_frame() { request_sleep(false); }  // called when a frame is due
   void on_swap_completed();
+  // Called when the host enables or disables the display. It may do this before on_host_awake() is called, which must not
+  // change the display again.
+  void on_host_request() { was_enabled_.reset(); }
   void on_host_awake();
 
   // Must be triggered when this core wakes up.

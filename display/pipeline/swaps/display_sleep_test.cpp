@@ -58,6 +58,14 @@ TEST_F(DisplaySleep, EndsWhenTheHostWakesUp) {
   EXPECT_TRUE(is_on);
 }
 
+TEST_F(DisplaySleep, KeepsTheStateThatTheHostRequestsAsSoonAsItIsAwake) {
+  run(&GXV::DisplaySleep::sleep_until_next_frame);
+  host_sleeps = false;
+  run(&GXV::DisplaySleep::on_host_request);  // the host disables the display, which is already off
+  run(&GXV::DisplaySleep::on_host_awake);
+  EXPECT_FALSE(is_on);
+}
+
 // The host may disable the display before it sleeps. Frames are still shown, but the display stays disabled afterwards.
 TEST_F(DisplaySleep, ShowsFramesOfADisplayThatTheHostHasDisabled) {
   is_on = false;
