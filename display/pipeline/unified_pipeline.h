@@ -38,9 +38,12 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);  // only works for external displays
   GXVStatus set_brightness_level(u32 level);
   void signal_headless_start() { headless_.trigger(); }  // there is no panel; may be called from any thread
+  // The panel has started; may be called from any thread. The panel counts as empty at once, because its link may be
+  // ready before the event is handled.
   void signal_panel_start() {
+    __atomic_store_n(&is_panel_empty_, true, __ATOMIC_RELAXED);
     panel_start_.trigger();
-  }  // the panel has started; may be called from any thread
+  }
 
   // The following functions are called by the host (host_requests.cpp).
   u32 system_type() const { return pipe_.system_type; }  // returns a SystemType
@@ -288,6 +291,8 @@ class UnifiedPipeline final : public Gexpo,
   GXV::PanelLightUpSequence lighting_{*this};
   GXV::ExternalDisplay external_{workloop, *this};
   bool watches_brightness_ = false;
+  // Whether the panel has started and has received no picture yet; also written by other threads.
+  bool is_panel_empty_ = false;
 
   bool has_booted_ = false;  // whether the pipe was started, which happens only once
   bool has_device_power_ = false, is_pipe_on_ = false;

@@ -179,6 +179,19 @@ TEST_F(DisplayOutput, SwapsWaitUntilThePanelIsOn) {
   EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
+// The panel loses its picture when the host switches it off, but the host may send no other one, or only a part of it.
+TEST_F(DisplayOutput, SendsTheWholePictureAgainAfterAPanelRestart) {
+  host::PanelDriver panel(machine);
+  EXPECT_EQ(panel.ramp_brightness(300, 0), IoStatus::ok);
+  EXPECT_TRUE(driver.wait(driver.show({{noise(kWidth, kHeight)}})).is_shown);
+  EXPECT_EQ(panel.set_power(false), IoStatus::ok);
+  machine.session.run_for(soc::kSecond / 4);
+  machine.pipe.updated_pixels = 0;
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.brightness() != 0; }));
+  EXPECT_EQ(machine.pipe.updated_pixels, kWidth * kHeight);  // the panel is dark until then
+}
+
 // During self-refresh, the panel keeps showing its picture while its link and the pipe are off.
 TEST_F(DisplayOutput, PanelKeepsItsPictureDuringSelfRefresh) {
   const u32 always_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);

@@ -25,6 +25,7 @@ void UnifiedPipeline::link_ready_gated(bool changes_mode) {
 bool UnifiedPipeline::can_be_lit() const { return !pipe_.is_external_link && video_->is_link_ready(); }
 
 bool UnifiedPipeline::has_displayed_layer() const {
+  if (is_panel_empty_) return false;
   for (u32 i = 0; i < kSwapLayerCount; ++i)
     if (displayed_data().layer(i).surface) return true;
   return false;
@@ -34,9 +35,11 @@ bool UnifiedPipeline::is_panel_lit_by_host() {
   return link_calls_allowed && !is_aot_active() && call_host(driver_calls::lights_panel);
 }
 
-// A panel that has started has lost its brightness. It is set again here, unless set_display_visible_gated() will light
-// the panel later, which also sets the brightness.
+// A panel that has started has lost its picture and its brightness. The next frame updates the whole panel. If the host
+// sends none, the firmware creates it. The brightness is set again here, unless set_display_visible_gated() will light the
+// panel later, which also sets the brightness.
 void UnifiedPipeline::on_panel_started_gated() {
+  request_kpe();
   if (!video_->requires_light_up_call() || is_panel_lit_by_host()) pipe_.brightness().rewrite_brightness();
 }
 

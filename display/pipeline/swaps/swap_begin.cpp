@@ -93,12 +93,12 @@ bool UnifiedPipeline::is_next_swap_ready() {
 
 // --- Functions that the swap presenter needs from the pipe -----------------------------------------------------------
 
-// A swap may update only a part of the panel. If new settings must be applied, or if the displayed content is not the
-// one that the host expected, the whole panel is updated instead.
+// A swap may update only a part of the panel. If new settings must be applied, if the panel has just started, or if the
+// displayed content is not the one that the host expected, the whole panel is updated instead.
 GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
   const bool has_pending_settings = pacing_.consume_pending_settings();
   if (request.swap.has_active_region &&
-      (has_pending_settings || !displayed_data().is_base_of_request(request)))
+      (has_pending_settings || is_panel_empty_ || !displayed_data().is_base_of_request(request)))
     request.swap.has_active_region = 0;
   return pipe_.program_swap(request, frame_index, planes);
 }
@@ -165,6 +165,7 @@ void UnifiedPipeline::on_swap_shown(const SwapRequest& request) {
   }
   pipe_.on_swap_shown(id);
   pacing_.on_frame_shown(id);
+  is_panel_empty_ = false;
   lighting_.on_frame_shown();
   if (video_->is_link_ready()) pipe_.brightness().release();
 }
