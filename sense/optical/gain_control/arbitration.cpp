@@ -8,6 +8,7 @@
 namespace {
 AgcSampleSettings entries[kAgcSampleCodeCount];
 u32 entry_count;
+constexpr u32 kNoClient = kAgcClientCount;
 u8 leading_clients[kAgcSampleCodeCount];  // the client whose settings each measurement uses
 
 struct ClientSettings {
@@ -77,7 +78,13 @@ void merge_settings(AgcSettings& to, const ClientSettingsList& users) {
 // measurement is adjusted for the next one; otherwise, its LED could stay at a current that only the first client
 // needed.
 void arbitrate_sample_settings(u32 client, u32 mode, u32 active, u32 code, u32 green_priority) {
-  const AgcSettings* const own = agc_client_settings(client, code);
+  const AgcSettings* own = agc_client_settings(client, code);
+  if (!own && client == kAgcHostClient && leading_clients[code] == client) {
+    // The host has started a new list of samples while this one was still using its settings.
+    static constexpr AgcSettings kNone{};
+    own = &kNone;
+    mode = kClientLeft;
+  }
   if (!own) return;
   const ClientSettingsList others = settings_of_other_clients(client, active, code);
   const auto priority = [](const ClientSettings& user) { return agc_client_priority(user.client); };
@@ -88,8 +95,8 @@ void arbitrate_sample_settings(u32 client, u32 mode, u32 active, u32 code, u32 g
   if (best < rank || (best == rank && !replaces_equal_client)) return;
   if (others.count && mode == kClientLeft) leader = *std::ranges::min_element(others.all(), {}, priority);
   AgcSettings settings = *leader.settings;
-  if (!others.count && mode == kClientLeft)
-    settings.state = settings.current = settings.min_gain = settings.max_gain = 0;
+  const bool is_unused = !others.count && mode == kClientLeft;
+  if (is_unused) settings.state = settings.current = settings.min_gain = settings.max_gain = 0;
   const bool was_tuned = settings.state == kAgcTuned;
   const bool adopts_rate =
       te_quolla_get_optical_led_wl(code / 4) == kGreenLight && green_priority < priority(leader);
@@ -97,7 +104,7 @@ void arbitrate_sample_settings(u32 client, u32 mode, u32 active, u32 code, u32 g
     settings.state = static_cast<u8>(settings.state + kAgcTunedAtRateOfOtherClient - kAgcTuned);
   const bool merges = mode != kClientIgnoresOthers && (mode == kClientLeft || client != kAgcHostClient);
   if (was_tuned && merges && others.count) merge_settings(settings, others);
-  leading_clients[code] = static_cast<u8>(leader.client);
+  leading_clients[code] = static_cast<u8>(is_unused ? kNoClient : leader.client);
   entries[entry_count++] = {static_cast<u16>(code), settings};
 }
 }  // namespace

@@ -586,6 +586,28 @@ TEST(GainControl, UsesTheSamplingRateOfTheHostsTest) {
   EXPECT_EQ(optical_shared_sample_rate(), 256) << "the test has ended";
 }
 
+// The host can list the samples of its next measurement while the present one is still running.
+TEST(GainControl, SwitchesLedsOffThatTheHostNoLongerLists) {
+  constexpr u16 kCode = sample_code(5, 0), kNextCode = sample_code(6, 0);
+  constexpr u8 kCurrent = 50;
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  const auto measure = [&] {
+    const OpticalSample sample = case_.measure();
+    agc_step({&sample, 1}, {&kCode, 1}, 0);
+  };
+  agc_test_config(kAgcMerged, kCurrent, 0, 5, &agc_host_settings[0]);
+  agc_host_slots[0] = {kCode, 0};
+  agc_host_slot_count = 1;
+  agc_client_enable(kAgcHostClient, 1);
+  measure();
+  EXPECT_EQ(case_.current, kCurrent);
+  agc_host_slots[0] = {kNextCode, 0};
+  agc_client_enable(kAgcHostClient, 0);
+  measure();
+  EXPECT_EQ(case_.current, 0);
+}
+
 // A rate without noise limits cannot show whether the light is bright enough. While it is the best one, the search
 // continues, even if another rate passes its checks.
 TEST(GainControl, ComparesAllRatesIfTheBestOneHasNoNoiseLimits) {
