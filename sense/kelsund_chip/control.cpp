@@ -164,7 +164,8 @@ CommStatus kls_start(bool runs) {
   kls_state = runs ? kKelsundStartingToRun : kKelsundStartingToStream;
   kls_stream_update();
   kls_line_set(kKelsundStreamLine, true);
-  ignore(kls_reg_write(kKelsundRunBit, 1));
+  kls_registers.set(kKelsundRunBit, 1);
+  ignore(kls_shadow_flush());  // also writes a calibration that has arrived since the chip was set up
   enable_watchdog(true);
   return CommStatus::ok;
 }

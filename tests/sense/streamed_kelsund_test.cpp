@@ -229,6 +229,21 @@ TEST_F(StreamedKelsundTest, AppliesItsCalibration) {
   EXPECT_TRUE(value_at<u32>(reports[0], kFlags) & 0x800);
 }
 
+// The chip gets a calibration of its registers with the next start, also if its link is never switched off.
+TEST_F(StreamedKelsundTest, AppliesACalibrationThatArrivesWhileTheLinkIsOn) {
+  constexpr u8 kHoldLink = 0x09;
+  constexpr u32 kTrims = 0xC0;
+  boot();
+  ASSERT_EQ(host.set(kKelsund, kHoldLink, {1}).status, IoStatus::ok);
+  run();
+  Bytes calibration{0xA5, 1, 16, 0, 1, 11, 12, 13, 14};
+  calibration.resize(16);
+  EXPECT_EQ(host.set_property(kKelsund, "cal-QzHC", calibration), IoStatus::ok);
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  EXPECT_EQ(machine.kelsund.get(0, kTrims), 11 | 12 << 8);
+}
+
 TEST_F(StreamedKelsundTest, LetsTheHostDriveTheChip) {
   boot();
   EXPECT_EQ(host.set(kKelsund, 0x40, {0x80, 1, 0, 5, 0}).status, IoStatus::not_permitted);
