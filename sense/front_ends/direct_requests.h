@@ -4,6 +4,7 @@
 #include <span>
 
 #include "common/writer.h"
+#include "kernel/scheduler/lock.h"
 #include "sense/front_ends/read_back.h"
 #include "sense/platform/comm_status.h"
 #include "sense/platform/devices.h"
@@ -39,4 +40,12 @@ inline IoStatus answer_read_back_values(ReadBackBuffer& read_back, Writer& answe
   const auto words = read_back.pop_values();
   answer.write(words.data(), words.size_bytes());
   return IoStatus::ok;
+}
+
+// Called when the host begins to control a chip directly. An earlier host can have given up before it has sent its
+// commands to the chip, or fetched the registers that it has read.
+void discard_unfinished_requests(auto& front_end) {
+  const LockGuard guard(front_end.batch.lock);
+  front_end.batch.clear();
+  front_end.read_back.pop_values();
 }

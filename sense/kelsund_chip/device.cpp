@@ -84,6 +84,7 @@ IoStatus set_manual_mode(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (kelsund_is_manual == bool(on)) return IoStatus::ok;
   if (on) {
+    kls_read_back.pop_values();  // an earlier host can have given up before it has fetched them
     kelsund_is_manual = true;
     if (kls_state >= kKelsundReady) kls_wdg_set(0);
     return result_to_io_status(kls_link_enable(true));

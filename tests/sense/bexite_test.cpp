@@ -305,6 +305,18 @@ TEST_F(BexiteTest, EndOfDirectControlCancelsAWaitingStart) {
   EXPECT_EQ(get(50), Bytes{0});
 }
 
+// A host can give up before it has sent its commands or fetched the registers that it has read. The next host must not
+// find them.
+TEST_F(BexiteTest, DirectControlBeginsWithoutAnEarlierHostsCommandsAndValues) {
+  constexpr u8 kDirect = 48, kRegister = 0xD9;
+  set(65, {kRegister, 1});
+  set(64, {kRegister, 1, 0x34, 0x12});
+  for (const u8 on : {0, 1}) set(kDirect, {on});
+  set(49, {1});
+  EXPECT_NE(machine.optical_front_end->get(0, kRegister), 0x1234);
+  EXPECT_EQ(get(65), Bytes());
+}
+
 // The second generation lacks some reports of the first one.
 TEST_F(BexiteTest, RejectsRequestsForFirstGenerationReports) {
   const struct {

@@ -195,6 +195,19 @@ TEST_F(FrontEndTest, EndOfDirectControlCancelsAWaitingStart) {
   EXPECT_EQ(get(0x32), Bytes{0});
 }
 
+// A host can give up before it has sent its commands or fetched the registers that it has read. The next host must not
+// find them, and can read registers at once.
+TEST_F(FrontEndTest, DirectControlBeginsWithoutAnEarlierHostsCommandsAndValues) {
+  constexpr u8 kDirect = 0x30, kRegister = 0x13;
+  set(0x66, {0, kRegister, 1, 0});
+  set(0x65, {4, 0, 1, 0, 7, 0});
+  for (const u8 on : {0, 1}) set(kDirect, {on});
+  set(0x66, {0, kRegister, 1, 0});
+  EXPECT_EQ(get(0x66).size(), 2u);
+  set(0x31, {1});
+  EXPECT_EQ(machine.optical_front_end->get(4, 0), 0);
+}
+
 TEST_F(FrontEndTest, RefusesRequestsWhileTheFailedChipIsOff) {
   machine.optical_front_end->wrong_answers = 1;
   set(0x66, {0, 0x12, 1, 0}, IoStatus::error);

@@ -135,6 +135,9 @@ TEST_F(KelsundTest, HostCanAccessChipRegistersAndCoefficients) {
     EXPECT_EQ(host.set(kKelsund, 0x51, {0, address, 1, 0}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kKelsund, 0x51).data, (Bytes{5, 0, 6, 0})) << "one read behind the other";
   EXPECT_EQ(host.get(kKelsund, 0x51).data, Bytes()) << "they are taken";
+  EXPECT_EQ(host.set(kKelsund, 0x51, {0, 0x1C, 1, 0}).status, IoStatus::ok);
+  for (const u8 on : {0, 1}) EXPECT_EQ(host.set(kKelsund, 0x30, {on}).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kKelsund, 0x51).data, Bytes()) << "the values were for an earlier host";
   EXPECT_EQ(host.set(kKelsund, 0x53, {3}).status, IoStatus::bad_argument);
   EXPECT_EQ(host.set(kKelsund, 0x53, {6}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kKelsund, 0x53).data, Bytes{6});

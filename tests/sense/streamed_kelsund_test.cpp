@@ -255,6 +255,9 @@ TEST_F(StreamedKelsundTest, LetsTheHostDriveTheChip) {
   EXPECT_EQ(host.set(kKelsund, 0x41, {0x50, 40, 0}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kKelsund, 0x41).data, Bytes(registers.begin() + 3, registers.end()));
   EXPECT_EQ(host.set(kKelsund, 0x41, {250, 10, 0}).status, IoStatus::error);
+  EXPECT_EQ(host.set(kKelsund, 0x41, {0x50, 1, 0}).status, IoStatus::ok);
+  for (const u8 on : {0, 1}) EXPECT_EQ(host.set(kKelsund, kManual, {on}).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kKelsund, 0x41).data, Bytes()) << "the values were for an earlier host";
   EXPECT_EQ(host.get(kKelsund, 0x04), (host::SensingHost::Answer{IoStatus::bad_argument, {0}}));
   EXPECT_EQ(host.set(kKelsund, 0x3C, {1}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kKelsund, 0x34, {1}).status, IoStatus::ok);

@@ -30,6 +30,7 @@ IoStatus set_direct_host_control(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (orvane_pri.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
+    discard_unfinished_requests(orvane_pri);
     orvane_pri.is_direct = true;
     orvane_pri.wake();  // its thread then disables the watchdog, since the host may stop the frames
     return IoStatus::ok;

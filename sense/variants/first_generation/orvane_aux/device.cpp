@@ -118,6 +118,7 @@ IoStatus set_direct_host_control(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (orvane_aux.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
+    orvane_aux.read_back.pop_values();  // an earlier host can have given up before it has fetched them
     orvane_aux.is_direct = true;
     orvane_aux.wake();  // lets its thread disable the watchdog
     return IoStatus::ok;

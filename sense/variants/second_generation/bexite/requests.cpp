@@ -26,6 +26,7 @@ IoStatus set_manual_mode(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (bexite_pri.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
+    discard_unfinished_requests(bexite_pri);
     bexite_pri.is_direct = true;
     bexite_pri.wake();
     return IoStatus::ok;
