@@ -84,6 +84,27 @@ TEST_F(KelsundTest, MeasuresAtTheRateThatTheHostHasSet) {
   EXPECT_EQ(value_at<u32>(reports[0], kFlags) & 0x6000, 0x6000u);
 }
 
+// A restart of the chip during the host's direct control resets its registers.
+TEST_F(KelsundTest, KeepsSourceAndRateIfTheChipRestartsDuringDirectControl) {
+  constexpr u8 kSource = 0x0B, kRate = 0x0C, kDirect = 0x30;
+  const auto settings = [&] {
+    constexpr u32 kSourceRegister = 0x1F, kShiftRegister = 0x21;
+    return std::pair(machine.auxiliary_front_end.get(0, kSourceRegister),
+                     machine.auxiliary_front_end.get(0, kShiftRegister));
+  };
+  // The device reports these values from the start, but the registers only contain them after the host has set them.
+  for (const u8 request : {kSource, kRate})
+    EXPECT_EQ(host.set(kKelsund, request, host.get(kKelsund, request).data).status, IoStatus::ok);
+  const auto selected = settings();
+  EXPECT_EQ(host.set(kKelsund, kDirect, {1}).status, IoStatus::ok);
+  machine.auxiliary_front_end.set_power(false);
+  machine.auxiliary_front_end.set_power(true);
+  run();
+  EXPECT_NE(settings(), selected);
+  EXPECT_EQ(host.set(kKelsund, kDirect, {0}).status, IoStatus::ok);
+  EXPECT_EQ(settings(), selected);
+}
+
 // The chip's next frame after the stop contains no samples. The mode must end nevertheless, and the samples from before
 // the stop must reach the host before those of the next stream.
 TEST_F(KelsundTest, StopsEvenIfTheChipSendsNoMoreSamples) {

@@ -1,6 +1,7 @@
 // The host's device for the auxiliary front end: the host starts its stream, tunes it, and may program the chip
 // directly.
 #include <algorithm>
+#include <utility>
 
 #include "sense/front_ends/direct_requests.h"
 #include "sense/kelsund/requests.h"
@@ -92,6 +93,7 @@ IoStatus change_step_settings(const BytePair& step) {
   if (orvane_aux.is_direct) return IoStatus::bad_argument;
   return comm_status_to_hid_status(orvane_aux_mode_set(step.first, step.second));
 }
+u8 measurement_source() { return orvane_aux.selection.value_or(0); }
 IoStatus select_measurement_source(const u8& source) {
   if (source > 3) return IoStatus::bad_argument;
   orvane_aux.selection = source;
@@ -99,11 +101,11 @@ IoStatus select_measurement_source(const u8& source) {
   registers.set(kSecondAuxMeasurement.selection, source);
   return flush_settings();
 }
-u8 rate() { return static_cast<u8>(orvane_aux.rate + 1); }
+u8 rate() { return static_cast<u8>(orvane_aux.rate.value_or(kDefaultAuxRateIndex) + 1); }
 IoStatus set_rate(const u8& number) {
   if (!number || number > std::size(kAuxSampleRateSettings)) return IoStatus::bad_argument;
   orvane_aux.rate = static_cast<u8>(number - 1);
-  const AuxSampleRateSettings& rate = kAuxSampleRateSettings[orvane_aux.rate];
+  const AuxSampleRateSettings& rate = kAuxSampleRateSettings[number - 1];
   for (const AuxMeasurement& measurement : {kFirstAuxMeasurement, kSecondAuxMeasurement}) {
     registers.set(measurement.filter, rate.filter);
     registers.set(measurement.shift, rate.shift);
@@ -126,6 +128,10 @@ IoStatus set_direct_host_control(const u8& on) {
   if (orvane_aux.state() != AuxiliaryFrontEnd::kIdle) return IoStatus::error;
   orvane_aux.is_direct = false;
   kelsund_mode_reset();
+  if (std::exchange(orvane_aux.has_lost_settings, false)) {
+    if (orvane_aux.selection) ignore(select_measurement_source(*orvane_aux.selection));
+    if (orvane_aux.rate) ignore(set_rate(rate()));
+  }
   ignore(orvane_aux_flush());
   return IoStatus::ok;
 }
@@ -314,7 +320,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x08, reads<zeros<2>>(), writes<refuse_nonzero_byte_pair>()},
     {0x09, reads<zeros<1>>(), writes<refuse_unsupported<1>>()},
     {0x0A, {}, writes<change_step_settings>()},
-    {0x0B, reads(orvane_aux.selection), writes<select_measurement_source>(), require_changeable_settings},
+    {0x0B, reads<measurement_source>(), writes<select_measurement_source>(), require_changeable_settings},
     {0x0C, reads<rate>(), writes<set_rate>(), require_changeable_settings},
     {0x30, reads(orvane_aux.is_direct), writes<set_direct_host_control>()},
     {0x33, {}, writes<change_step_settings_in_direct_mode>(), require_direct_host_control},
