@@ -45,6 +45,7 @@ void set_sample_period(const GpuSharedTable& shared) {
 
 void kpqPerfCollectStart() {
   const LockGuard lock(kpqWorkStateLock);
+  kpqPerfCollectStop();  // stores the GPU's positions if it is already counting
   GpuSharedTable& shared = *kpqSharedTable;
   GpuCounterCollection& collection = shared.collections[0];
   const u32 context = collection.translation_context;

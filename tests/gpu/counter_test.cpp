@@ -312,6 +312,36 @@ TEST_F(GpuCounters, ContinueInTheHostsBufferAfterARecovery) {
   EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kNext);
 }
 
+// The GPU is counting, and has already written some counters to the host's buffer.
+struct GpuRunningCounters : GpuCounters {
+  static constexpr u64 kBases[] = {0x12'3456'0000, 0x22'3456'0000}, kNext = kBases[0] + 0x500;
+  const host::SharedRecord<GpuCounterSampleBuffer> buffers = machine.pool.add<GpuCounterSampleBuffer>(2);
+
+  void provide_buffer(u32 number) {
+    const u64 base = kBases[number], address = buffers[number].address;
+    *buffers[number].record = {.base = base, .size = 0x10000, .position = base, .second_position = base};
+    control(GpuDeviceControl::kSetCounterBuffers,
+            GpuSetCounterBuffersCommand{.positions = address, .buffers = address, .count = 1});
+  }
+  GpuRunningCounters() {
+    machine.enable_power_control();
+    machine.session.boot();
+    control(GpuDeviceControl::kSetSampleRing, GpuSetSampleRingCommand{.ring = buffers.address});
+    provide_buffer(0);
+    control(GpuDeviceControl::kStartCounterSampling);
+    queue.submit({.duration = 10 * soc::kMillisecond});
+    machine.session.run_for(soc::kMillisecond);
+    machine.gpu.set(0x1FA38, kNext, 8);
+  }
+};
+
+TEST_F(GpuRunningCounters, KeepTheirPositionWhenTheHostStartsThemAgain) {
+  control(GpuDeviceControl::kSetRegisterList);
+  control(GpuDeviceControl::kStartCounterSampling);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kNext);
+}
+
 // The firmware's own sampler, which the sampler thread runs regularly while it has nothing else to do.
 struct GpuBackgroundSampler : GpuCounters {
   GpuBackgroundSampler() {
