@@ -114,8 +114,9 @@ void set_register_list(const GpuDeviceControlCommand&) {
 
 void set_counter_buffers(const GpuDeviceControlCommand& command) {
   const auto& buffers = command.as<GpuSetCounterBuffersCommand>();
-  if (!buffers.positions) kpqPerfCollectStop();
   const LockGuard lock(kpqWorkStateLock);
+  const bool continues = buffers.positions && kpqSharedTable->collections[0].is_active;
+  kpqPerfCollectStop();  // stores the GPU's positions, which belong to the old buffers
   kpqCPMSQuiesce();
   for (u32 i = 0; i < kCollectionBufferCount; ++i) {
     set_collection_buffer(i, buffers);
@@ -125,6 +126,7 @@ void set_counter_buffers(const GpuDeviceControlCommand& command) {
     report(GpuEvent::kCounterBufferState, it.host_words[0], it.host_words[1], it.positions[0],
            it.positions[1]);
   }
+  if (continues) kpqPerfCollectStart();
   kpqSharedTable->collection_pending = 0;
 }
 

@@ -342,6 +342,13 @@ TEST_F(GpuRunningCounters, KeepTheirPositionWhenTheHostStartsThemAgain) {
   EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kNext);
 }
 
+TEST_F(GpuRunningCounters, ContinueInANewBuffer) {
+  provide_buffer(1);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(machine.gpu.get(0x1FA40, 8), kBases[1]);
+  EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kBases[1]);
+}
+
 // The firmware's own sampler, which the sampler thread runs regularly while it has nothing else to do.
 struct GpuBackgroundSampler : GpuCounters {
   GpuBackgroundSampler() {
