@@ -48,6 +48,7 @@ void kpqPerfCollectStart() {
   kpqPerfCollectStop();  // stores the GPU's positions if it is already counting
   GpuSharedTable& shared = *kpqSharedTable;
   GpuCounterCollection& collection = shared.collections[0];
+  if (!collection.base) return;  // the host has taken the buffer back
   const u32 context = collection.translation_context;
   refresh_translation(context);
   write(kpqGpu, CollectionTarget{collection.counter_set | u64{context} << 8});

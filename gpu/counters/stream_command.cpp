@@ -65,7 +65,7 @@ void trigger_counter_collection(const CounterCommand& call) {
 
 void begin(const CounterCommand& call) {
   const GpuSharedTable& shared = *kpqSharedTable;
-  if (!(shared.counter_flags & kSampleByFirmware)) trigger_counter_collection(call);
+  if (shared.collections[0].is_active) trigger_counter_collection(call);
   if (shared.counter_groups & kSampleAtWorkBoundariesBit)
     kpqRegisterSampleTake(kWorkBegin, call.kind, call.instance, call.high, call.low, call.work);
   if (!(shared.counter_groups & GpuCounterSource::kSampledPeriodically)) return;

@@ -349,6 +349,20 @@ TEST_F(GpuRunningCounters, ContinueInANewBuffer) {
   EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kBases[1]);
 }
 
+// Otherwise, the GPU would continue to write to the buffer, and to address 0 after it was switched off and on again.
+TEST_F(GpuRunningCounters, EndWhenTheHostTakesTheBufferBack) {
+  constexpr u64 kPositionWord = 0x1FA28, kTrigger = 0x108C0;
+  control(GpuDeviceControl::kSetCounterBuffers, GpuSetCounterBuffersCommand{});
+  std::vector<u32> program;
+  count(program, true, 7, 8);
+  run(program);
+  EXPECT_EQ(machine.gpu.get(kTrigger, 8), 0u);
+  ASSERT_TRUE(machine.session.run_until([&] { return !machine.power_controller.state(); }));
+  queue.submit({.duration = 10 * soc::kMillisecond});
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(machine.gpu.get(kPositionWord, 8), 0u);
+}
+
 // The firmware's own sampler, which the sampler thread runs regularly while it has nothing else to do.
 struct GpuBackgroundSampler : GpuCounters {
   GpuBackgroundSampler() {
