@@ -132,6 +132,8 @@ void set_counter_buffers(const GpuDeviceControlCommand& command) {
 
 void set_counter_selectors(const GpuDeviceControlCommand&) {
   const LockGuard lock(kpqWorkStateLock);
+  const bool continues = kpqSharedTable->collections[0].is_active;
+  kpqPerfCollectStop();
   kpqCPMSQuiesce();
   for (u32 i = 0; i < kCollectionBufferCount; ++i) {
     const GpuCounterSelectorList& list = kpqStateArea->selectors[i];
@@ -141,6 +143,7 @@ void set_counter_selectors(const GpuDeviceControlCommand&) {
     collection.selector_count = count;
     report(GpuEvent::kCounterSelectorsConfigured, i, count);
   }
+  if (continues) kpqPerfCollectStart();
 }
 
 void start_counters(const GpuDeviceControlCommand&) {

@@ -349,6 +349,14 @@ TEST_F(GpuRunningCounters, ContinueInANewBuffer) {
   EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kBases[1]);
 }
 
+TEST_F(GpuRunningCounters, ChangeWhenTheHostSelectsOthers) {
+  state.selectors[0] = {.values = {11, 22}, .count = 2};
+  control(GpuDeviceControl::kSetCounterSelectors);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(machine.gpu.get(0x1F004), 22u);
+  EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kNext);
+}
+
 // Otherwise, the GPU would continue to write to the buffer, and to address 0 after it was switched off and on again.
 TEST_F(GpuRunningCounters, EndWhenTheHostTakesTheBufferBack) {
   constexpr u64 kPositionWord = 0x1FA28, kTrigger = 0x108C0;
