@@ -7,7 +7,9 @@
 #include "gpu/memory/init_data.h"
 #include "gpu/power/power.h"
 #include "gpu/reports/event_ring.h"
+#include "gpu/scheduling/compute_request.h"
 #include "gpu/threads/events.h"
+#include "gpu/threads/power_state.h"
 #include "gpu/threads/recovery_state.h"
 #include "gpu/work/state.h"
 
@@ -29,8 +31,10 @@ void kpqBackgroundHold(u32 event, u32& remaining) {
 void kpqKickHandler(u32 data_master, u32&) {
   report(GpuEvent::kBackgroundThreadEventBegin, data_master);
   if (kpqMayStartWork()) {
+    const bool was_off = !(kpqPowerState & kGpuOn);
     kpqPowerKick();
     kpqSubmitWork(data_master);
+    if (was_off) serve_compute_request();  // the GPU may be off again before the first regular check
   } else {  // the GPU is going off or may need a recovery; this event is posted again when work can start
     const GpuPowerRecord& power = *kpqShared.power;
     report(GpuEvent::kWorkPostponed, data_master, power.mode, power.transition, kpqRecoveryState);

@@ -14,7 +14,7 @@ namespace {
 // Returns a mask for the counts in levels_with_work_in_flight() of all levels that are more urgent than `level`.
 constexpr u64 more_urgent_levels_mask(u32 level) { return (u64{1} << 16 * level) - 1; }
 
-// Compute work is only parked if regular checks are enabled, because only they can continue it.
+// Compute work is only parked if regular checks are enabled, because nothing else continues it while the GPU stays on.
 bool are_progress_checks_enabled() {
   return kpqConfiguration.progress_check_period && kpqConfiguration.scheduling_period;
 }

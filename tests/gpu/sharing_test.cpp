@@ -131,6 +131,25 @@ TEST(GpuSharing, ReportsThePriorityLevelThatPreemptedCompute) {
   EXPECT_EQ(preempted->arguments[2], 1u);
 }
 
+// The host limits the performance so much that the GPU is always off again before the next regular check. It draws
+// each time the GPU is on.
+TEST(GpuSharing, ContinuesPreemptedComputeWorkAlthoughTheGpuIsMostlyOff) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  machine.state_area.at<GpuStateArea>().absolute_cap = 10;
+  host::GpuQueue &computing = machine.driver.add_queue(kCompute, 2),
+                 &drawing = machine.driver.add_queue(kPixel);
+  machine.session.boot();
+  const host::GpuStamp stamp = computing.submit({.duration = 20 * soc::kMillisecond, .identifier = 1});
+  machine.session.run_for(50 * soc::kMillisecond);
+  for (u32 frame = 0; frame < 25; ++frame) {
+    for (u32 i = 0; i < 3; ++i) drawing.submit({.duration = 100 * soc::kMicrosecond});
+    ASSERT_TRUE(machine.wait_for(drawing.submit({.duration = 100 * soc::kMicrosecond})));
+    machine.session.run_for(soc::kMillisecond);
+  }
+  EXPECT_TRUE(stamp.is_reached());
+}
+
 // Budgets are in cycles of the GPU, and each check period has more cycles in a faster performance state.
 TEST(GpuSharing, TimeBudgetFollowsTheGpusFrequency) {
   host::GpuMachine machine;
