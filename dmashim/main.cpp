@@ -105,8 +105,10 @@ void start_devices() {
   ignore(_ksq_power_register_sleep_callback(dmashim_power_callback, nullptr));
   start_devices();
   ignore(KSQ_mbi_endpoint_attach(kShimMailboxEndpoint, host_msg_callback, nullptr));
-  const auto on_start = [](void*) { wake_transfer_thread(); };
-  ignore(_ksq_mbi_endpoint_watch_start(kShimMailboxEndpoint, on_start, nullptr));
+  const auto on_change = [](void*, bool started) {
+    if (started) wake_transfer_thread();
+  };
+  ignore(_ksq_mbi_endpoint_watch(kShimMailboxEndpoint, on_change, nullptr));
   _ksq_scheduler_init();
   KSQ_enable_all_interrupts();
   ignore(KSQ_power_enable());

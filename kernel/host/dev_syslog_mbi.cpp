@@ -6,6 +6,7 @@
 #include "kernel/core/interrupts.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/host/endpoint.h"
+#include "kernel/host/route_table.h"
 #include "kernel/host/syslog.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mc.h"
@@ -26,9 +27,9 @@ struct SyslogDevice : KSQ_dev_handle {
   KSQ_status start(u32 route, KSQ_workloop* workloop);
   KSQ_status make_local_ring();
   KSQ_status drain();
+  void wait_for_reader(u32 written);
   bool may_wait() const;
   KSQ_status write_entry(const SyslogLine& line);
-  KSQ_status announce_entry(u32 slot, u32 timeout) const;
   void free_slot(SyslogRing& ring, u32 slot);
   void receive(SyslogRequest request);
   void use_host_buffer(u64 address);
@@ -64,6 +65,13 @@ KSQ_METHODS kSyslogMethods[] = {method<&SyslogDevice::control>, _ksq_dev_bad_met
 constinit SyslogDevice device{RegisterWindow{}, kSyslogMethods};
 
 void check(KSQ_status status) { KSQ_CHECK(!KSQ_ST_IS_ERROR(status), "KSQ_ST_IS_ERROR(status) == false"); }
+
+u64 entry_ready_message(u32 slot) {
+  SyslogNotification notice;
+  notice.type = kSyslogEntryReady;
+  notice.index = slot;
+  return notice.word;
+}
 
 u32 serve_endpoint(void* context) {
   auto* self = static_cast<SyslogDevice*>(context);
@@ -118,6 +126,9 @@ KSQ_status SyslogDevice::start(u32 route, KSQ_workloop* workloop) {
   };
   status = KSQ_mbi_endpoint_attach(endpoint, wake_server, this);
   if (status != KSQ_ST_OK) return status;
+  const auto on_change = [](void* context, bool) { ignore(_ksq_thread_wakeup_all(context)); };
+  status = _ksq_mbi_endpoint_watch(endpoint, on_change, this);
+  if (status != KSQ_ST_OK) return status;
   const auto own_change = [](void* context, const KSQ_power_change& change) {
     static_cast<SyslogDevice*>(context)->on_power_changed(change, KSQ_power_remote_state() == KSQ_POWER_ON);
   };
@@ -131,9 +142,13 @@ KSQ_status SyslogDevice::start(u32 route, KSQ_workloop* workloop) {
 // Waits until the host has read everything written so far.
 KSQ_status SyslogDevice::drain() {
   if (!_ksq_mbi_endpoint_is_started(endpoint)) return KSQ_ST_NOT_READY;
-  const u32 written = active().written();
-  wait_until(this, [&] { return active().has_consumed(written); });
+  wait_for_reader(active().written());
   return KSQ_ST_OK;
+}
+
+// Waits until the host has read the first `written` entries. If it stops the endpoint, it may never read them.
+void SyslogDevice::wait_for_reader(u32 written) {
+  wait_until(this, [&] { return active().has_consumed(written) || !_ksq_mbi_endpoint_is_started(endpoint); });
 }
 
 // Returns whether the calling thread may wait for the host. It must be able to switch threads, and must not block the
@@ -161,7 +176,7 @@ KSQ_status SyslogDevice::write_entry(const SyslogLine& line) {
   if (!slot && waits()) {
     wait_until(this, [&] {
       slot = ring.reserve_slot();
-      return slot.has_value();
+      return slot || !_ksq_mbi_endpoint_is_started(endpoint);
     });
   }
   if (!slot) return KSQ_ST_FULL;
@@ -169,17 +184,11 @@ KSQ_status SyslogDevice::write_entry(const SyslogLine& line) {
   KSQ_cache_clean(&ring[*slot], ring.entry_size());
   if (!is_remote_awake) return KSQ_ST_OK;
 
-  KSQ_status status = announce_entry(*slot, 0);
-  if (status != KSQ_ST_OK && waits()) status = announce_entry(*slot, KSQ_WAIT_FOREVER);
+  const u64 message = entry_ready_message(*slot);
+  KSQ_status status = KSQ_mbi_endpoint_send_msg(endpoint, message, 0);
+  if (status != KSQ_ST_OK && waits()) status = _ksq_mbi_endpoint_answer(endpoint, message);
   if (status != KSQ_ST_OK) free_slot(ring, *slot);
   return status;
-}
-
-KSQ_status SyslogDevice::announce_entry(u32 slot, u32 timeout) const {
-  SyslogNotification notice;
-  notice.type = kSyslogEntryReady;
-  notice.index = slot;
-  return KSQ_mbi_endpoint_send_msg(endpoint, notice.word, timeout);
 }
 
 void SyslogDevice::free_slot(SyslogRing& ring, u32 slot) {
@@ -271,8 +280,7 @@ void SyslogDevice::on_host_wakeup() {
   if (!KSQ_syslog_settings.shared_mode) copy_early_entries();
   SyslogRing& ring = active();
   const u32 end = ring.write_index();
-  for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot))
-    check(announce_entry(slot, KSQ_WAIT_FOREVER));
+  for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot)) send(entry_ready_message(slot));
   is_remote_awake = true;
 }
 
@@ -284,7 +292,7 @@ void SyslogDevice::on_host_sleep() {
     written = active().written();
     is_remote_awake = false;
   }
-  wait_until(this, [&] { return active().has_consumed(written); });
+  wait_for_reader(written);
 }
 
 void SyslogDevice::disconnect_host() {

@@ -47,14 +47,14 @@ bool _ksq_mbi_endpoint_is_started(_ksq_endpoint_handle handle) {
   return _ksq_mbi_endpoint_check_started(handle) == KSQ_ST_OK;
 }
 
-KSQ_status _ksq_mbi_endpoint_watch_start(_ksq_endpoint_handle handle, KSQ_endpoint_start_callback callback,
-                                         void* context) {
+KSQ_status _ksq_mbi_endpoint_watch(_ksq_endpoint_handle handle, KSQ_endpoint_watch_callback callback,
+                                   void* context) {
   Endpoint* endpoint;
   const KSQ_status status = find(handle, endpoint);
   if (status != KSQ_ST_OK) return status;
   const InterruptGuard masked;
-  endpoint->start_callback = callback;
-  endpoint->start_context = context;
+  endpoint->watch_callback = callback;
+  endpoint->watch_context = context;
   return KSQ_ST_OK;
 }
 

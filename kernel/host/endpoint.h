@@ -46,11 +46,11 @@ KSQ_status _ksq_mbi_endpoint_stop(_ksq_endpoint_handle handle);
 KSQ_status _ksq_mbi_endpoint_check_started(_ksq_endpoint_handle handle);
 bool _ksq_mbi_endpoint_is_started(_ksq_endpoint_handle handle);
 
-// Sets a function that is called each time the endpoint is started, for senders that do not wait for this. The function
-// may be called in any context.
-using KSQ_endpoint_start_callback = void (*)(void* context);
-KSQ_status _ksq_mbi_endpoint_watch_start(_ksq_endpoint_handle handle, KSQ_endpoint_start_callback callback,
-                                         void* context);
+// Sets a function that is called each time the endpoint is started or stopped, for senders that do not wait for the
+// start. The function may be called in any context.
+using KSQ_endpoint_watch_callback = void (*)(void* context, bool started);
+KSQ_status _ksq_mbi_endpoint_watch(_ksq_endpoint_handle handle, KSQ_endpoint_watch_callback callback,
+                                   void* context);
 
 KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle handle, KSQ_endpoint_callback callback,
                                    void* context);

@@ -14,16 +14,19 @@ struct Endpoint {
   _ksq_queue queue;
   KSQ_endpoint_callback callback;
   void* context;
-  KSQ_endpoint_start_callback start_callback;
-  void* start_context;
+  KSQ_endpoint_watch_callback watch_callback;
+  void* watch_context;
 
   void set_started(bool on) {
     started = on;
-    if (on) notify_start();
+    if (on)
+      notify_start();
+    else if (watch_callback)
+      watch_callback(watch_context, false);
   }
   void notify_start() {
     if (senders.load(std::memory_order_relaxed)) ignore(_ksq_thread_wakeup_all(this));
-    if (start_callback) start_callback(start_context);
+    if (watch_callback) watch_callback(watch_context, true);
   }
 };
 

@@ -32,8 +32,10 @@ KSQ_status LinkEndpoint::attach(_ksq_endpoint_handle handle, KSQ_workloop& workl
   _ksq_event_source_init<&LinkEndpoint::serve>(&words_, this);
   if (const KSQ_status status = _ksq_workloop_add_event_source(&workloop, &words_)) return status;
   if (const KSQ_status status = KSQ_mbi_endpoint_attach(handle, on_message, this)) return status;
-  const auto on_start = [](void* endpoint) { static_cast<LinkEndpoint*>(endpoint)->on_started(); };
-  if (const KSQ_status status = _ksq_mbi_endpoint_watch_start(handle, on_start, this)) return status;
+  const auto on_change = [](void* endpoint, bool started) {
+    if (started) static_cast<LinkEndpoint*>(endpoint)->on_started();
+  };
+  if (const KSQ_status status = _ksq_mbi_endpoint_watch(handle, on_change, this)) return status;
   if (const KSQ_status status = _ksq_power_register_sleep_callback(on_power_changed, this)) return status;
   begin();
   return _ksq_event_source_signal(&words_);  // the other side may already have sent words

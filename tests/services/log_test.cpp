@@ -142,6 +142,26 @@ TEST(Log, RequestsHostMemoryAgainAfterTheHostsDeepSleep) {
   }
 }
 
+TEST(Log, DoesNotWaitForAHostThatHasStoppedTheEndpoint) {
+  Machine machine({});
+  host::ManagementProtocol& management = machine.session.management;
+  machine.session.start();
+  machine.run_until([&] { return management.power() == KSQ_POWER_ON; });
+  machine.reads = false;
+  machine.switch_host(KSQ_POWER_ON);
+  machine.session.run_for(2 * soc::kMillisecond);  // now the ring is full, and a thread waits for space
+  management.stop(KSQ_EP_SYSLOG);
+  machine.switch_host(KSQ_POWER_SLEEP);
+
+  machine.in_use.clear();
+  machine.reads = true;
+  management.start(KSQ_EP_SYSLOG);
+  machine.switch_host(KSQ_POWER_ON);
+  const std::size_t before = machine.read[kSlowThread].size();
+  machine.session.run_for(5 * soc::kMillisecond);
+  EXPECT_GT(machine.read[kSlowThread].size(), before + 5);
+}
+
 TEST(Log, ContinuesAfterTheHostCorruptsTheLogBuffer) {
   for (const std::byte written : {std::byte{0xFF}, std::byte{0}}) {
     Machine machine({});
