@@ -75,6 +75,7 @@ class PYXControl final : public HMXService {
 
   void enable() {
     HMX_os_log(kLogDebug, "[BEV:PYXControl] enabling BEV-PYX Endpoint...");
+    if (!display_memory.size()) return;  // the link cannot start before the host has provided its memory
     if (!std::exchange(is_enabled_, true)) display_endpoint.adapter.connect(*record, record->id);
     display_endpoint.start(HMX_main_runloop);
   }

@@ -3,8 +3,9 @@
 #include "common/types.h"
 
 enum DisplayControlProperty : u32 {
-  // Any value starts the link, which then stays enabled. After a restart of the display's coprocessor, the host has to
-  // write it again. This always restarts the link, so reports that have not been read yet are lost.
+  // Any value starts the link, which then stays enabled; without memory (kDisplayLinkMemory), it has no effect. After a
+  // restart of the display's coprocessor, the host has to write it again. This always restarts the link, so reports that
+  // have not been read yet are lost.
   kDisplayLinkEnable = 208,
   kDisplayLinkMemory = 209,  // value: DisplayLinkMemory
 };

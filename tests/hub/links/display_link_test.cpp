@@ -110,6 +110,14 @@ TEST_F(DisplayLink, WorksWithAnOddNumberOfSharedMemoryPages) {
   EXPECT_EQ(echoes().size(), 1u);
 }
 
+TEST_F(DisplayLink, CanGetItsMemoryAfterItWasEnabled) {
+  EXPECT_EQ(control.set(kDisplayLinkEnable, u8{1}), IoStatus::ok);
+  session.run_for(10 * soc::kMillisecond);
+  connect();
+  EXPECT_EQ(echo("one"), IoStatus::ok);
+  EXPECT_EQ(echoes().size(), 1u);
+}
+
 TEST_F(DisplayLink, LogsThatReportsWereLostBecauseTheQueueWasFull) {
   const auto statistics = [&] {
     EndpointInfo found{};
