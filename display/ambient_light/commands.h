@@ -17,6 +17,11 @@
 // after the light has changed, because each such sample starts the adjustment again. If there is one every 200 ms, an
 // adjustment that usually takes one second lasts more than five seconds.
 //
+// The always-on processor begins to report the light when the host writes 1 to property 232 of its service "als". Send
+// kLTQCommandAOTState with 1 before: constant light is reported only once, and the display ignores reports while it
+// does not control its brightness. If the first report came too early, for example after a restart of the display's
+// coprocessor, write the property again.
+//
 // After kLTQCommandALSSConfig and kLTQCommandALSSEnable, the display reports its own light to the always-on processor
 // with each frame. The always-on processor subtracts this light from the measured ambient light. The display sends no
 // report when the panel becomes dark, so until the next frame, the ambient light is too low by the light of the last
