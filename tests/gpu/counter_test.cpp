@@ -285,33 +285,6 @@ TEST_F(GpuCounters, FillTheHostsBuffer) {
   EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kBase + 0x500);
 }
 
-// A restarted GPU has lost its position in the buffer.
-TEST_F(GpuCounters, ContinueInTheHostsBufferAfterARecovery) {
-  constexpr u64 kBase = 0x12'3456'0000, kNext = kBase + 0x500;
-  const auto buffer = machine.pool.add<GpuCounterSampleBuffer>();
-  *buffer.record = {.base = kBase, .size = 0x10000, .position = kBase, .second_position = kBase};
-  machine.enable_power_control();
-  machine.session.boot();
-  control(GpuDeviceControl::kSetSampleRing,
-          GpuSetSampleRingCommand{.ring = buffer.address, .ring_size = sizeof(GpuCounterSampleBuffer)});
-  control(GpuDeviceControl::kSetCounterBuffers,
-          GpuSetCounterBuffersCommand{
-              .positions = buffer.address, .buffers = buffer.address, .count = 1, .counter_set = 9});
-  control(GpuDeviceControl::kStartCounterSampling);
-  queue.submit({.duration = 10 * soc::kMillisecond});
-  machine.session.run_for(soc::kMillisecond);
-  machine.gpu.set(0x1FA38, kNext, 8);
-  machine.gpu.fault(kCompute, 0);
-  ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
-  queue.submit({.duration = 10 * soc::kMillisecond});
-  for (const GpuDeviceControl command :
-       {GpuDeviceControl::kStopCounterSampling, GpuDeviceControl::kStartCounterSampling}) {
-    control(command);
-    machine.session.run_for(soc::kMillisecond);
-  }
-  EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kNext);
-}
-
 // The GPU is counting, and has already written some counters to the host's buffer.
 struct GpuRunningCounters : GpuCounters {
   static constexpr u64 kBases[] = {0x12'3456'0000, 0x22'3456'0000}, kNext = kBases[0] + 0x500;
@@ -334,6 +307,19 @@ struct GpuRunningCounters : GpuCounters {
     machine.gpu.set(0x1FA38, kNext, 8);
   }
 };
+
+// A restarted GPU has lost its position in the buffer.
+TEST_F(GpuRunningCounters, ContinueInTheHostsBufferAfterARecovery) {
+  machine.gpu.fault(kCompute, 0);
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
+  queue.submit({.duration = 10 * soc::kMillisecond});
+  for (const GpuDeviceControl command :
+       {GpuDeviceControl::kStopCounterSampling, GpuDeviceControl::kStartCounterSampling}) {
+    control(command);
+    machine.session.run_for(soc::kMillisecond);
+  }
+  EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kNext);
+}
 
 TEST_F(GpuRunningCounters, KeepTheirPositionWhenTheHostStartsThemAgain) {
   control(GpuDeviceControl::kSetRegisterList);

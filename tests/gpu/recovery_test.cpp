@@ -45,6 +45,15 @@ struct Queues {
     if (fills_buffer) last_picture = {stamps.back()};
     stamps.push_back(numbers.submit({.duration = duration, .identifier = identifier + 2}));
   }
+  // Submits vertex work that runs out of memory and then waits for the host's answer.
+  host::GpuStamp submit_waiting_work() {
+    const host::GpuVertexResults geometry = machine.driver.add_geometry(buffer);
+    return vertices.submit({.duration = soc::kMillisecond,
+                            .geometry = &geometry,
+                            .pages = 200,
+                            .rendered_by = &pixels,
+                            .partial_render_needs_permission = true});
+  }
   bool run() {
     return machine.session.run_until(
         [&] { return std::ranges::all_of(stamps, [](const auto& stamp) { return stamp.is_reached(); }); });
@@ -57,6 +66,17 @@ struct Queues {
   // Whether a frame fills the buffer, so that each frame must wait for the previous one.
   bool fills_buffer = false;
 };
+
+// Answers the firmware's request for memory, so that the vertex work continues.
+void continue_waiting_work(host::GpuMachine& machine) {
+  const auto request = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages.at(0));
+  machine.driver.messages.clear();
+  machine.driver.control(
+      GpuPartialRenderAnswer{.kind = static_cast<u32>(GpuDeviceControl::kAnswerPartialRender),
+                             .is_granted = true,
+                             .instance = request.instance,
+                             .token = request.token});
+}
 
 TEST(GpuRecovery, ReportsTheFaultyWorkAndContinuesTheRest) {
   for (const Outcome outcome : {Outcome::kHung, Outcome::kFaulted})
@@ -92,12 +112,7 @@ TEST(GpuRecovery, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
   Queues queues(machine);
   machine.session.boot();
   machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kHung : Outcome::kCompleted; };
-  const host::GpuVertexResults geometry = machine.driver.add_geometry(queues.buffer);
-  queues.vertices.submit({.duration = soc::kMillisecond,
-                          .geometry = &geometry,
-                          .pages = 200,  // more than the buffer has
-                          .rendered_by = &queues.pixels,
-                          .partial_render_needs_permission = true});
+  queues.submit_waiting_work();
   machine.session.run_for(2 * soc::kMillisecond);
   queues.numbers.submit({.duration = soc::kMillisecond, .identifier = 1});
   ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
@@ -458,21 +473,10 @@ TEST(GpuRecovery, IsNotCausedByWorkThatWaitsForMemoryAgain) {
   Queues queues(machine);
   machine.session.boot();
   const GpuVertexMasterState& vertex = *machine.driver.vertex.record;
-  const host::GpuVertexResults geometry = machine.driver.add_geometry(queues.buffer);
-  queues.vertices.submit({.duration = soc::kMillisecond,
-                          .geometry = &geometry,
-                          .pages = 200,  // more than the buffer has
-                          .rendered_by = &queues.pixels,
-                          .partial_render_needs_permission = true});
+  queues.submit_waiting_work();
   for (u32 round = 0; round < 2; ++round) {
     ASSERT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
-    const auto request = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
-    machine.driver.messages.clear();
-    machine.driver.control(
-        GpuPartialRenderAnswer{.kind = static_cast<u32>(GpuDeviceControl::kAnswerPartialRender),
-                               .is_granted = true,
-                               .instance = request.instance,
-                               .token = request.token});
+    continue_waiting_work(machine);
     while (vertex.partial_render != GpuPartialRenderAnswer::kResume) machine.chip.core.run_for(10);
     machine.gpu.buffers.hold(queues.buffer.id, true);  // delays the GPU
     machine.session.run_for(soc::kMillisecond);        // one check
@@ -490,24 +494,14 @@ TEST(GpuRecovery, IsNoLongerSuspectedWhenTheRestWaitsForMemory) {
   machine.configuration->progress_check_period = 400 * 24;  // in ticks: 400 us
   Queues first(machine), second(machine);
   machine.session.boot();
-  const host::GpuVertexResults geometry = machine.driver.add_geometry(first.buffer);
-  const host::GpuStamp stamp = first.vertices.submit({.duration = soc::kMillisecond,
-                                                      .geometry = &geometry,
-                                                      .pages = 200,  // more than the buffer has
-                                                      .rendered_by = &first.pixels,
-                                                      .partial_render_needs_permission = true});
+  const host::GpuStamp stamp = first.submit_waiting_work();
   ASSERT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
-  const auto request = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
   machine.gpu.start_up = 900 * soc::kMicrosecond;
   const host::GpuVertexResults other = machine.driver.add_geometry(second.buffer);
   ASSERT_TRUE(machine.wait_for(second.vertices.submit(
       {.duration = soc::kMicrosecond, .identifier = 1, .geometry = &other, .rendered_by = &second.pixels})));
   while (first.buffer.blocks() < 8) first.buffer.add_block();
-  machine.driver.control(
-      GpuPartialRenderAnswer{.kind = static_cast<u32>(GpuDeviceControl::kAnswerPartialRender),
-                             .is_granted = true,
-                             .instance = request.instance,
-                             .token = request.token});
+  continue_waiting_work(machine);
   EXPECT_TRUE(machine.wait_for(stamp));
   EXPECT_EQ(machine.recoveries.count, 0u);
 }
