@@ -36,12 +36,13 @@ void on_host_awake() {
 }
 
 void link_route_power_callback(void*, const KSQ_power_change& change) {
-  const bool wakes = change.is_power_up();
-  if (!wakes && !change.begins_sleep) return;
-  link_resumed = wakes;
+  // The previous state may also be "on", if the host has called `quiesce` and then reverted its sleep at once.
+  const bool is_awake = change.to == KSQ_POWER_ON;
+  if (!is_awake && !change.begins_sleep) return;
+  link_resumed = is_awake;
   link.workloop.runAction([&] {
     if (!link.region) return;
-    if (wakes) {
+    if (is_awake) {
       on_host_awake();
       return;
     }

@@ -42,14 +42,13 @@ void handle_host_power_change(u32 route) {
   HostPowerRecord& host = _ksq_power.hosts[route];
   {
     const LockGuard guard(_ksq_power.lock);
+    // The states are equal if the host has reverted the change before this thread ran. The callbacks are called
+    // nevertheless, since their owners may have prepared for the host's sleep.
     KSQ_power_change change = apply_host_power_change(host, route);
-    // If the states are equal, the host has reverted the change before any callback was called.
-    if (change.from != change.to) {
-      host.primary.call(change);
-      host.callbacks.notify_power_up(change);
-      change.from = change.to;
-      host.primary.call(change);
-    }
+    host.primary.call(change);
+    host.callbacks.notify_power_up(change);
+    change.from = change.to;
+    host.primary.call(change);
   }
   ignore(KSQ_platform_ack_remote_power_state(host.state, host.record));
 }

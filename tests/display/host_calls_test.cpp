@@ -510,6 +510,18 @@ TEST_F(HostCalls, FirmwareMakesNoCallsWhileTheHostSleeps) {
   EXPECT_TRUE(machine.session.run_until([&] { return management.host_power_state() == KSQ_POWER_SLEEP; }));
 }
 
+TEST_F(HostCalls, FirmwareCallsTheHostAfterARevertedSleep) {
+  auto& management = machine.session.management;
+  for (const soc::Time pause : {soc::kMicrosecond, soc::kMillisecond}) {
+    const u32 swap = driver.show({}, 1);
+    link.call(host_calls::quiesce, false);
+    management.set_host_power_state(KSQ_POWER_SLEEP);
+    machine.session.run_for(pause);
+    management.set_host_power_state(KSQ_POWER_ON);
+    EXPECT_TRUE(machine.session.run_until([&] { return driver.completions.contains(swap); })) << pause;
+  }
+}
+
 TEST_F(HostCalls, DefaultPictureIsShownWhenNoProgramUsesTheDisplay) {
   const host::Surface white = driver.allocate(396, 484);
   for (u32 y = 0; y < 484; ++y)
