@@ -62,6 +62,16 @@ MailboxLink& Chip::link(u32 index) { return links_.at(index); }
 
 RegisterStorage& Chip::window(std::string_view name) { return windows_.find(name)->second; }
 
+void Chip::delay_interrupts(std::function<Time()> delay) {
+  interrupts.irq = [this, delay = std::move(delay)](bool level) {
+    const u64 change = ++irq_changes_;
+    if (!level) return core.set_irq(false);
+    core.schedule_after(delay(), [this, change] {
+      if (change == irq_changes_) core.set_irq(true);
+    });
+  };
+}
+
 void Chip::read_memory(u64 address, std::span<std::byte> to) const {
   core.check_cache_clean(address, to.size());
   std::ranges::copy(memory_of(core, address, to.size()), to.begin());

@@ -62,6 +62,10 @@ class Chip : public ChipInterface {
   // of its own blocks here.
   std::function<void()> on_power_down;
 
+  // From now on, each interrupt reaches the core after the time that `delay` returns. A real core that is busy handles
+  // interrupts up to 100 µs late.
+  void delay_interrupts(std::function<Time()> delay);
+
   // Adds a device that can only be accessed while the power manager supplies it, and loses its registers with its power.
   void add_device(u64 address, u64 size, Device& device, PowerSupply supply);
 
@@ -97,6 +101,7 @@ class Chip : public ChipInterface {
   std::map<u32, MailboxLink> links_;
   std::map<std::string, RegisterStorage, std::less<>> windows_;
   std::deque<PoweredDevice> powered_devices_;
+  u64 irq_changes_ = 0;  // of the interrupt controller's output, while interrupts are delayed
 
  public:
   Mailbox mailbox, mailbox_host_side;

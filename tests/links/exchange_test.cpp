@@ -29,20 +29,10 @@ struct Coprocessor {
   host::Session session;
 };
 
-void delay_interrupts(soc::Chip& chip, soc::Time delay) {
-  chip.interrupts.irq = [&chip, delay, is_pending = std::make_shared<bool>()](bool level) {
-    *is_pending = level;
-    if (level)
-      chip.core.schedule_after(delay, [&chip, is_pending] { chip.core.set_irq(*is_pending); });
-    else
-      chip.core.set_irq(false);
-  };
-}
-
 struct Exchange {
   explicit Exchange(u32 pause = 0, bool retention = true, soc::Time interrupt_delay = 0)
       : owner(chip::kRamAddress, true, pause, retention), client(kSecondRam, false, pause, retention) {
-    if (interrupt_delay) delay_interrupts(client.chip, interrupt_delay);
+    if (interrupt_delay) client.chip.delay_interrupts([=] { return interrupt_delay; });
     simulation.to(client.session).connect(owner.chip.link(3).peer, client.chip.link(3).peer);
     simulation.to(client.session)
         .share_memory(owner.session.variable("shared_memory", kSharedSize).address, kSharedSize);
