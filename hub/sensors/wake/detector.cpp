@@ -277,10 +277,12 @@ IoStatus VaddeBEVService::getProperty(u32 key, Writer& out, Client client) {
 IoStatus VaddeBEVService::enable(Bytes data) {
   const u32 wanted = Reader(data).read<u32>();
   if (data.size() != sizeof wanted || wanted > 1) return HMX_failure(IoStatus::bad_argument);
-  if (wanted)
+  if (wanted) {
+    if (!is_running_) policy_.reset();  // a look at the watch before the pause must not wake the host now
     start_detector();
-  else
+  } else {
     stop_detector();
+  }
   is_enabled_ = wanted;
   HMX_log(kLogDebug, "[VQXBEV] Service state set to %u", wanted);
   return IoStatus::ok;

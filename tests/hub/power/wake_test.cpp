@@ -89,4 +89,18 @@ TEST_F(WakeDetector, WakesTheHostWhenTheRequestedTimerExpires) {
   ASSERT_EQ(detector.reports.size(), 1u);
   EXPECT_EQ(detector.reports[0].data, (host::HubMessageData{std::byte{1}, std::byte{1}}));
 }
+
+// The watch stays in the position in which it was read, for example because it lies on a table now. The host switches the
+// detector off while it is awake.
+TEST_F(WakeDetector, DoesNotWakeTheHostForALookBeforeItsStart) {
+  machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::raised, 0.8}, {Wrist::still, 10}});
+  EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
+  session.run_for(5 * soc::kSecond);
+  EXPECT_FALSE(detector.reports.empty());
+  EXPECT_EQ(detector.set(kEnabled, u32{0}), IoStatus::ok);
+  detector.reports.clear();
+  EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
+  session.run_for(soc::kSecond);
+  EXPECT_TRUE(detector.reports.empty());
+}
 }  // namespace
