@@ -32,6 +32,12 @@ void QVRVerticalRateSegmenter::clear_history() {
   sums_ = {};
 }
 
+void QVRVerticalRateSegmenter::interrupt() {
+  if (!std::exchange(is_quick_, false)) return;
+  segment(true);
+  clear_history();
+}
+
 void QVRVerticalRateSegmenter::store_sample(const Sample& sample) {
   constexpr u64 kOutputInterval = 33'000;
   if (!samples_.count() || sample.time >= samples_.newest().time + kOutputInterval) samples_.push(sample);
@@ -57,9 +63,7 @@ void QVRVerticalRateSegmenter::onFilterSample(const VerticalMotionSample& entry)
     if (is_quick_) {
       QVR_LOG("ADR,switching from full to low ODR,timestamp,%llu,back,%llu,diff,%f", entry.time, before,
               seconds_between(before, entry.time));
-      is_quick_ = false;
-      segment(true);
-      clear_history();
+      interrupt();
     }
     store_sample(sample);
     return;

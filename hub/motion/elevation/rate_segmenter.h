@@ -26,6 +26,9 @@ class QVRVerticalRateSegmenter {
   void onFilterSample(const VerticalMotionSample& sample);
   void onStepRecord(const StepRecord& record, u64 now);
   void onElevationRecord(const ElevationRecord& record) { elevation_flags_ = record.flags; }
+  // Reports the current segments and discards the samples. Must be called when the following altitudes cannot be
+  // compared with the previous ones.
+  void interrupt();
 
  private:
   struct Sample {

@@ -18,6 +18,12 @@ class ElevationSegmentsModule final : public QVRMotionModule {
     elevation_.signal();
   }
 
+  void onCommand(const MotionCommand& command) override {
+    if (!command.as<PressureBiasFit>()) return;
+    vertical_.skipToNewest();
+    segmenter_.interrupt();
+  }
+
  private:
   void on_vertical_motion(const VerticalMotionSample& entry) { segmenter_.onFilterSample(entry); }
   void on_steps(const StepRecord& record) { segmenter_.onStepRecord(record, HMX_get_time()); }

@@ -11,6 +11,12 @@ class VerticalMotionFilter {
   void add_motion(const LowRateDeviceMotionSample& motion);
   void set_smoothed_pressure(const FilteredPressureSample& entry) { smoothed_pressure_ = entry; }
   std::optional<VerticalMotionSample> add_pressure(const PressureSample& sample);
+  // Must be called when the pressures of the following samples are corrected in another way. The filter then continues
+  // at the altitude of the next sample, so that the difference does not look like a movement.
+  void recalibrate() {
+    smoothed_pressure_ = {};
+    has_altitude_ = false;
+  }
 
   u64 last_motion_time() const { return last_motion_; }
 

@@ -21,6 +21,12 @@ class VerticalMotionModule final : public QVRMotionModule {
     request_inputs(false);
   }
 
+  void onCommand(const MotionCommand& command) override {
+    if (!command.as<PressureBiasFit>()) return;
+    pressure_.skipToNewest();
+    filter_.recalibrate();
+  }
+
  private:
   void on_samples() {
     merge_by_time(

@@ -46,14 +46,26 @@ TEST(Elevation, NewPressureCoefficientsDoNotCountAsAClimb) {
     EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
   };
   send_command(Configuration{.step_reports = 1});
+  send_command(GyroBiasFit{});
+  EXPECT_EQ(machine.driver.service("pressure").set(kPressureCompensation, PressureCompensation{}),
+            IoStatus::ok);
+  send_command(RequestFilteredAltitude{.only_if_others_do = false});
   machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 60}});
   machine.session.run_for(15 * kSecond);
   send_command(PressureBiasFit{.offset = -50});
-  machine.session.run_for(25 * kSecond);
+  machine.session.run_for(8 * kSecond);
+  // A pause of the vertical filter ends its current segment, which is then reported.
+  for (const bool is_off : {true, false}) {
+    send_command(RequestFilteredAltitude{.only_if_others_do = is_off});
+    machine.session.run_for(kSecond);
+  }
+  machine.session.run_for(15 * kSecond);
   const auto reports = host::reports_of<StepReport>(motion);
   ASSERT_FALSE(reports.empty());
   EXPECT_EQ(reports.back().floors_up, 0u);
   EXPECT_LT(reports.back().ascended, 100u) << "in centimetres";
+  for (const auto& segment : host::reports_of<ElevationSegmentReport>(motion))
+    ADD_FAILURE() << segment.altitude_change << " m";
 }
 
 // The last alarm tells the host whether the wearer is on stairs now.
