@@ -180,9 +180,11 @@ IoStatus AmplifierChip::setState(Event event) {
   }
 }
 
-// For the system's shutdown: from now on, only the chip's pins can start the waveforms in its memory.
+// For the system's shutdown: from now on, only the chip's pins can start the waveforms in its memory. The host may have
+// loaded a waveform just before, so this function first waits until the chip's memory is complete.
 IoStatus AmplifierChip::enter_low_power() {
   constexpr u32 kClockPin = 5;
+  run_loop_->runUntil([this] { return !programmer_.is_running(); });
   reset_.stop();
   programmer_.stop();
   phase_ = Phase::low_power;

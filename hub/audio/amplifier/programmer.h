@@ -14,6 +14,7 @@ class AmplifierProgrammer {
   void start();  // call when the chip is ready
   void stop();
   void reprogram_all();  // call when the chip has lost its memory
+  bool is_running() const { return is_running_; }
   IoStatus prepare_waveform(Bytes asset);
   IoStatus prepare_sequence(Bytes asset);
 

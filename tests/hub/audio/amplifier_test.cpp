@@ -58,6 +58,11 @@ struct UnresponsiveAmplifier : testing::Test {
     return words;
   }
   void run(soc::Time duration) { machine.session.run_for(duration); }
+  IoStatus shut_down() {
+    const u32 words[] = {kShutdownEventId, 1};
+    const u8 mode = 1;
+    return audio.command(NodeCommand::handle_event, words, bytes_of(mode)).status;
+  }
 
   bool is_on() const { return chip.get(kGlobalEnable) & kBoost || chip.get(kChannels); }
   bool can_tap() {
@@ -538,11 +543,6 @@ TEST_F(Amplifier, SwitchesItsBypassOffFirstWhenTheHostFallsAsleep) {
 // can start its stored waveforms. If the request fails, the host repeats it.
 TEST_F(Amplifier, RefusesToPowerOnAfterTheHostShutsDown) {
   constexpr u32 kAllTries = 10, kPinInputs = 0x1400;
-  const auto shut_down = [&] {
-    const u32 words[] = {kShutdownEventId, 1};
-    const u8 mode = 1;
-    return audio.command(NodeCommand::handle_event, words, bytes_of(mode)).status;
-  };
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   chip.refuse_accesses(1, kAllTries);
   EXPECT_NE(shut_down(), IoStatus::ok);
@@ -553,6 +553,15 @@ TEST_F(Amplifier, RefusesToPowerOnAfterTheHostShutsDown) {
   EXPECT_EQ(number('l92a', kLowPower), 1u);
   EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
   EXPECT_EQ(haptics.power('pwrd'), IoStatus::not_ready);
+}
+
+// The host loads a waveform for the time after the shutdown, and requests the shutdown immediately afterwards.
+TEST_F(Amplifier, StoresAWaveformCompletelyBeforeTheShutdown) {
+  constexpr u32 kHeaderSize = 8, kWordCount = 200;
+  ASSERT_EQ(haptics.load_waveform(0, std::vector<s16>(2 * kWordCount, 7), 'lpeM'), IoStatus::ok);
+  EXPECT_EQ(shut_down(), IoStatus::ok);
+  EXPECT_EQ(chip.get(kGlobalEnable), 0u);
+  EXPECT_EQ(read(kWaveformMemory + kHeaderSize, kWordCount), std::vector<u32>(kWordCount, 0x0007'0007));
 }
 
 // Clients can request a state by a property of the node instead of through the audio graph.
