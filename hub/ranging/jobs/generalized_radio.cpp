@@ -141,7 +141,8 @@ void BEVGeneralizedRangingJob::report_failed_update(const char* source, u16 stat
 IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketRecord& response) {
   const u16 status = response.status;
   RHUNE_LOG("#throttle subrate response. Status: %d, Ticket: %d", status, request.ticket);
-  awaits_subrate_ = interval_ && !status;
+  // If the radio has answered late, its event about the new subrate has already arrived.
+  awaits_subrate_ = interval_ && !status && subrate_ != wanted_subrate_;
   if (!interval_) {
     RHUNE_ERROR("#throttle subrate response, but no rangingInterval_");
     return IoStatus::unknown;

@@ -621,6 +621,24 @@ TEST_F(RangingTest, TheMeasurementRateCanBeChangedAfterARestart) {
   }
 }
 
+// The radio applies the first new rate before it answers the request.
+TEST_F(RangingTest, TheMeasurementRateCanBeChangedAfterALateAnswer) {
+  using Fault = soc::RangingRadio::Fault;
+  machine.board.ranging_radio.lateness = 150 * soc::kMillisecond;
+  machine.board.ranging_radio.fault = [](u32 command) {
+    return command == kRadioSubrate ? Fault::late : Fault::none;
+  };
+  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  run(150);
+  for (const u8 subrate : {1, 2}) {
+    EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, subrate})).status,
+              IoStatus::ok);
+    run(300);
+  }
+}
+
 // After a restart, the hub restores the measurement rate without a report. If this fails, the host gets reports again.
 TEST_F(RangingTest, ReportsTheMeasurementRateAfterItCouldNotBeRestored) {
   const auto report_count = [&] {
