@@ -1,8 +1,10 @@
 #include "hub/motion/elevation/gyro_budget.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "common/durations.h"
+#include "hub/motion/activity/records.h"
 #include "hub/motion/core/log.h"
 
 constexpr GyroBudget::StateMachine::Transition GyroBudget::kTransitions[] = {
@@ -22,7 +24,8 @@ void GyroBudget::update(bool walks, bool runs_for_others, u64 now) {
   start_new_day(now);
   if (state() == kOn) {
     walked_while_on_ += walks;
-    day_seconds_ += static_cast<float>(now - last_epoch_) * 1e-6f;
+    // A longer time between two epochs means that the sensors were suspended.
+    day_seconds_ += static_cast<float>(std::min(now - last_epoch_, kMaxSampleGapTime)) * 1e-6f;
     if (day_seconds_ >= kDaily)
       machine_.handleEvent(*this, kLimitReached);
     else if (!count_walked_epochs(kMany))

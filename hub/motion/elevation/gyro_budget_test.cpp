@@ -56,4 +56,11 @@ TEST_F(GyroscopeBudget, IsLimitedToTwoHoursADay) {
   stroll(22 * kHour);
   EXPECT_EQ(budget.state(), GyroBudget::kOn);
 }
+
+TEST_F(GyroscopeBudget, DoesNotCountTheTimeInWhichTheSensorsAreSuspended) {
+  simulate(20 * kEpoch, true);
+  now += 3 * kHour;
+  simulate(20 * kEpoch, true);
+  EXPECT_EQ(budget.state(), GyroBudget::kOn);
+}
 }  // namespace
