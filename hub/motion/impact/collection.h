@@ -85,7 +85,7 @@ class ImpactCollection {
   Stream motion_{TesselRecord::kDeviceMotion, 5, &Counts::device_motion};
   Stream pressure_{TesselRecord::kPressure, 12, &Counts::pressure};
 
-  u64 first_pressure_ = 0;
+  u64 first_pressure_ = 0, last_pressure_ = 0;
   u32 pressures_ = 0;      // number of pressure samples, counted until their rate is known
   u32 pressure_rate_ = 0;  // pressure samples a second; 0: unknown
 };

@@ -78,6 +78,21 @@ TEST_F(ImpactCollectionTest, SendsTheSamplesBeforeAndAfterAnImpact) {
   EXPECT_NEAR(static_cast<double>(impact - first.time), 2e6, 2e4);
 }
 
+// The host has ended the collection right after the first pressure sample, and starts it again later.
+TEST_F(ImpactCollectionTest, SendsAMinuteOfQuickPressureSamplesAlsoAfterAPause) {
+  command(ImpactCommand::kEnable);
+  collection.add_pressure({101'000, 25, now}, now);
+  command(ImpactCommand::kReset);
+  now += kMinute;
+  command(ImpactCommand::kEnable);
+  collection.begin_update();
+  for (u32 i = 0; i < 10; ++i) collection.add_pressure({101'000, 25, now += kSecond / 240}, now);
+  collection.end_update();
+  collection.trigger({}, now);
+  for (u32 i = 0; i < 90 * 240; ++i) collection.add_pressure({101'000, 25, now += kSecond / 240}, now);
+  EXPECT_EQ(entries(TesselRecord::kPressure), 10u + 60 * 240);
+}
+
 TEST_F(ImpactCollectionTest, SendsAllSamplesIfTheMaximumCountIsNegative) {
   command(ImpactCommand::kEnable);
   collection.command(
