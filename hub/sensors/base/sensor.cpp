@@ -119,9 +119,11 @@ IoStatus FervonSensor::retry_configuration_if_failed(IoStatus status) {
   constexpr u64 kFirstPause = 100'000, kMaxPauseTime = 60'000'000;  // in microseconds
   const bool may_change = status != IoStatus::ok && status != IoStatus::unsupported;
   if (!may_change) {
-    if (std::exchange(pause_, 0)) retry_.stop();
+    pause_ = 0;
+    if (std::exchange(will_retry_, false)) retry_.stop();
     return status;
   }
+  if (std::exchange(will_retry_, true)) return status;  // repeated requests must not delay the next attempt
   if (!retry_.action) {
     retry_.init<&FervonSensor::retry_configuration>(this);
     run_loop->addEventSource(retry_);
@@ -129,6 +131,11 @@ IoStatus FervonSensor::retry_configuration_if_failed(IoStatus status) {
   pause_ = pause_ ? std::min(2 * pause_, kMaxPauseTime) : kFirstPause;
   retry_.signal_after(pause_);
   return status;
+}
+
+void FervonSensor::retry_configuration() {
+  will_retry_ = false;
+  ignore(updateReportState());
 }
 
 IoStatus FervonSensor::configure() { return retry_configuration_if_failed(apply_sample_rates()); }

@@ -190,7 +190,7 @@ class FervonSensor : public HMXService {
   IoStatus configure();
   IoStatus apply_sample_rates();
   IoStatus retry_configuration_if_failed(IoStatus status);
-  void retry_configuration() { ignore(updateReportState()); }
+  void retry_configuration();
   IoStatus power_up();
   IoStatus power_down();
   IoStatus switch_off();
@@ -235,6 +235,7 @@ class FervonSensor : public HMXService {
   void* sink_context_ = nullptr;
   HMXStateTime power_log_;
   TimerRunLoopEventSource retry_{};
-  u64 pause_ = 0;  // pause before the next attempt to configure the chip; 0: it is configured
+  u64 pause_ = 0;            // pause before the next attempt to configure the chip; 0: it is configured
+  bool will_retry_ = false;  // whether `retry_` is set
   List<DeferredRequest, DeferredRequest> deferred_requests_;  // arrived while the sensor was suspended
 };

@@ -169,6 +169,18 @@ TEST_F(Sensor, CanBeStartedAgainAfterTheChipHasFailed) {
   EXPECT_TRUE(sensor.is_running());
 }
 
+TEST_F(Sensor, IsStartedSoonAfterAFailureAlthoughRequestsWereRepeated) {
+  Service service;
+  sensor.status = IoStatus::io_error;
+  for (int i = 0; i < 20; ++i) {
+    EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::io_error);
+    native_run_for(10'000);
+  }
+  sensor.status = IoStatus::ok;
+  native_run_for(500'000);
+  EXPECT_TRUE(sensor.is_running());
+}
+
 TEST_F(Sensor, CanBeSuspendedAgainAfterTheChipHasFailed) {
   Service service;
   EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::ok);
