@@ -102,9 +102,12 @@ IoStatus Magnetometer::configureRate(u32 interval, u32 latency, u32 mode, u32) {
     on_mode_changed(rate.value);
   }
   if (rate.value != rates.report) {
-    expected_rate_ = static_cast<u8>(rate.code);
-    control_.rate = expected_rate_;
-    if (const IoStatus status = write_control(); status != IoStatus::ok) return HMX_failure(status);
+    control_.rate = static_cast<u8>(rate.code);
+    if (const IoStatus status = write_control(); status != IoStatus::ok) {
+      control_.rate = expected_rate_;
+      return HMX_failure(status);
+    }
+    expected_rate_ = control_.rate;
   }
   notifyStateChange(rate.value, rate.value, is_usual ? kBatches : kSingleSamples);
   updateWatermark(rates.report, latency);

@@ -125,6 +125,20 @@ TEST_P(Compass, HostCanRetryASuspensionThatTheChipDidNotAnswer) {
   EXPECT_EQ(samples, 0u);
 }
 
+TEST_P(Compass, KeepsItsRateIfTheChipDidNotAnswerARequestForAnother) {
+  u32 samples = 0;
+  chip.on_sample = [&](soc::Time) { ++samples; };
+  request(10'000);
+  chip.answers = false;
+  EXPECT_NE(compass.set(kReportInterval, u32{5'000}), IoStatus::ok);
+  chip.answers = true;
+  request(10'000);
+  EXPECT_EQ(compass.set(kRequestedChipMode, u8{1}), IoStatus::ok);
+  samples = 0;
+  session.run_for(soc::kSecond);
+  EXPECT_NEAR(samples, 100, 2);
+}
+
 TEST_P(Compass, AddsDiagnosticDataOnRequest) {
   constexpr u32 kBytes = 181;
   request(10'000);
