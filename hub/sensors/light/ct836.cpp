@@ -88,6 +88,7 @@ IoStatus Ct836::turn_on(u8 mode) {
 IoStatus Ct836::begin(u32 interval) {
   const bool is_usual = mode_ == kBurst || (mode_ == kMeasuring && !is_factory_mode_);
   if (!is_usual) is_one_shot_mode_ = false;
+  if (!samples_.is_armed()) samples_.arm(kReadSample, IOPeriodicIntr::kMaxStoredFrames, kTrigger);
   IoStatus status = is_usual ? write(kUnknownSetting4, 0x11) : IoStatus::ok;
   if (status == IoStatus::ok && is_usual) status = write(kUnknownSetting5, 0x07);
   gain_register_ = static_cast<u8>(kGainBits | (gain_register_ & kRestoreSelectedGainBit) | gain_);
@@ -110,12 +111,22 @@ void Ct836::update_expected_sample_period() {
 
 // Restarts the chip after it did not answer, because it may have lost its settings.
 void Ct836::restart() {
-  if (const IoStatus status = begin(interval_ / 1000); status != IoStatus::ok) ignore(HMX_failure(status));
+  const IoStatus status = begin(interval_ / 1000);
+  if (status == IoStatus::ok) return;
+  ignore_samples();
+  ignore(HMX_failure(status));
+}
+
+// Must be called if the chip did not answer to a new setting, because its samples may still be measured with the
+// previous one. When they are missing, the chip is restarted with all settings.
+void Ct836::ignore_samples() {
+  if (!is_one_shot_mode_) samples_.disarm();
 }
 
 IoStatus Ct836::setInterval(u32 interval) {
   const u8 code = light_measurement_period_code(interval);
   const IoStatus status = write(kMeasurementPeriod, code);
+  if (status != IoStatus::ok) ignore_samples();
   handleData();  // a waiting sample was measured with the previous period
   period_code_ = code;
   interval_ = interval * 1000;
@@ -283,7 +294,9 @@ IoStatus Ct836::set_gain(Bytes data) {
   gain_ = kCodes[std::min<u64>(gain, std::size(kCodes) - 1)];
   ALS_LOG("Setting gain=%u", gain_);
   gain_register_ = static_cast<u8>((gain_register_ & ~3) | gain_);
-  return write(ct836::kGain, gain_register_);
+  const IoStatus status = write(ct836::kGain, gain_register_);
+  if (status != IoStatus::ok) ignore_samples();
+  return status;
 }
 
 IoStatus Ct836::set_crosstalk_mode(Bytes data, Client client) {

@@ -61,6 +61,7 @@ class Ct836 final : public AmbientLight {
   IoStatus begin(u32 interval);
   void update_expected_sample_period();
   void restart();
+  void ignore_samples();
   IoStatus handle_client_interval(Client client, Bytes data);
   IoStatus set_one_shot_mode(bool on);
   IoStatus start_one_shot_measurement();

@@ -2,6 +2,8 @@
 // Measurements of the ambient light.
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "common/reader.h"
 #include "host/hub/machine.h"
 #include "hub/motion/gesture/gesture.h"
@@ -15,6 +17,14 @@ constexpr u16 kDefaultInterval = 43;
 struct Booted : host::HubMachine {
   Booted() { session.boot(); }
 };
+
+LightCalibration calibration_with_gain(const soc::Ct836& chip, u8 gain) {
+  LightCalibration calibration = chip.calibration();
+  const u8 before = std::exchange(calibration.reference_gain, gain);
+  for (float& coefficient : calibration.coefficients)
+    coefficient *= soc::Ct836::kGainFactors[before] / soc::Ct836::kGainFactors[gain];
+  return calibration;
+}
 
 struct Light : testing::Test {
   Light() {
@@ -114,14 +124,9 @@ TEST(LightSensor, UsesTheGainOfACalibrationThatArrivesWhileItMeasures) {
   u32 samples = 0;
   chip.on_sample = [&](soc::Time) { ++samples; };
   EXPECT_EQ(light.set(kReportInterval, u32{200'000}), IoStatus::ok);
-  const u8 reference = chip.calibration().reference_gain;
-  for (const u8 gain : {reference, u8{0}}) {
-    LightCalibration calibration = chip.calibration();
-    calibration.reference_gain = gain;
-    for (float& coefficient : calibration.coefficients)
-      coefficient *= soc::Ct836::kGainFactors[reference] / soc::Ct836::kGainFactors[gain];
+  for (const u8 gain : {chip.calibration().reference_gain, u8{0}}) {
     for (const u32 before = samples; samples == before;) machine.session.run_for(20 * soc::kMicrosecond);
-    EXPECT_EQ(light.set(kCalibration, calibration), IoStatus::ok);
+    EXPECT_EQ(light.set(kCalibration, calibration_with_gain(chip, gain)), IoStatus::ok);
     machine.session.run_for(soc::kSecond);
   }
   ASSERT_FALSE(light.reports.empty());
@@ -135,6 +140,23 @@ TEST_F(Light, IsMeasuredAgainAfterTheSensorDidNotAnswer) {
   EXPECT_TRUE(measure(soc::kSecond).empty());
   chip.answers = true;
   EXPECT_EQ(settle(), 300);
+}
+
+// The sensor then keeps measuring with its previous setting until the driver repeats the new one.
+TEST_F(Light, IsMeasuredCorrectlyAfterTheSensorDidNotAnswerANewSetting) {
+  constexpr u32 kGain = 235, kHighestGain = 4;
+  const std::function<void()> requests[] = {
+      [&] { EXPECT_NE(light.set(kReportInterval, u16{100}), IoStatus::ok); },
+      [&] { EXPECT_NE(light.set(kGain, kHighestGain), IoStatus::ok); },
+      [&] { EXPECT_EQ(light.set(kCalibration, calibration_with_gain(chip, 0)), IoStatus::ok); },
+  };
+  for (const auto& request : requests) {
+    chip.answers = false;
+    request();
+    chip.answers = true;
+    measure(soc::kSecond);
+    EXPECT_NEAR(settle(), 300, 3);
+  }
 }
 
 TEST_F(Light, HostCanRetryARequestThatTheSensorDidNotAnswer) {
