@@ -122,6 +122,19 @@ TEST_F(HostControlTest, ContinuesIfTheAlwaysOnProcessorRestartsBeforeItAnswers) 
   talk();
 }
 
+// The DMA controller loses its power while it copies a report, so the copy never ends.
+TEST_F(HostControlTest, ContinuesIfTheAlwaysOnProcessorRestartsDuringACopy) {
+  host.receive_through_ring(4096);
+  machine.dma.is_stuck = true;
+  host.send_packet(0x11, kComm, 0, {kHidGet, 0, 1, 0, 0, 0, 0, 0, 0xD6});
+  machine.session.run_for(10 * soc::kMillisecond);
+  ASSERT_TRUE(always_on.powers_dma);
+  always_on.restart();
+  machine.dma.is_stuck = false;
+  machine.session.run_for(soc::kSecond);
+  talk();
+}
+
 TEST_F(HostControlTest, CopiesNothingBeforeALateAnswerGrantsPower) {
   host.receive_through_ring(4096);
   host::LinkEndpoint& power_requests = always_on.links[1];

@@ -40,10 +40,21 @@ void copy_to_host(const void* from, u32 offset, u32 length) {
 void fetch_read_index() {
   gp_dma_add_desc(dma, place.base + sizeof(u32), KSQ_vm_virt_to_phys(&indices.read), sizeof(u32));
 }
-// Keeps the host's memory accessible until release_host_memory(), since several copies often follow each other.
+// Keeps the host's memory accessible until release_host_memory(), since several copies often follow each other. If the
+// always-on processor restarts meanwhile, the DMA controller loses its power, and the copies have to begin again.
 void run() {
+  constexpr s64 kTimeout = 100'000;  // in microseconds, much longer than the copies take
+  const u8 copies = dma->queued;
   vote_for_dram(kDramDock, true);
-  if (gp_dma_program(dma) == 0) ignore(KSQ_semaphore_wait(&done));
+  gp_dma_program(dma);
+  while (KSQ_semaphore_wait_timeout(&done, kTimeout) != KSQ_ST_OK) {
+    if (!dram_is_reachable()) continue;
+    vote_for_dram(kDramDock, true);  // returns when the controller has power again
+    ignore(dma->controller->finish(dma->channel, true));
+    ignore(KSQ_semaphore_try(&done));  // the copies may have ended just before
+    dma->queued = copies;
+    gp_dma_program(dma);
+  }
 }
 void release_host_memory() { vote_for_dram(kDramDock, false); }
 void exchange_indices() {
