@@ -204,7 +204,7 @@ void ImpactCollection::add_pressure(const PressureSample& entry, u64 now) {
 
 void ImpactCollection::measure_pressure_rate(u64 time) {
   constexpr u32 kIntervals = 4, kBetween = 51;
-  constexpr u64 kMaxInterval = 100'000;  // after a longer time, the sensor was off, and the measurement restarts
+  constexpr u64 kMaxInterval = 100'000;  // after a longer time, the measurement restarts: the sensor was off
   if (time > std::exchange(last_pressure_, time) + kMaxInterval) pressures_ = 0;
   if (!pressures_) first_pressure_ = time;
   if (pressures_++ < kIntervals) return;
