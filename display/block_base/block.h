@@ -56,6 +56,7 @@ struct PipeServices {
   // override this function. For all others, the writes in the next frame are enough.
   virtual void dimming_buffer_ready(const RepeatableCommand&) {}
   virtual bool is_changing_mode() const { return false; }  // whether an external display is changing its mode
+  virtual bool is_panel_off() const { return false; }      // whether this firmware has yet to light the panel
   virtual void publish_u64(const char* name, u64 value) = 0;
   // `scale` is the factor for the requested brightness, as a 16.16 number.
   virtual void publish_brightness_scale(u32 scale) { publish("Brightness_Scale", scale); }

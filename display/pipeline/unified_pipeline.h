@@ -42,6 +42,7 @@ class UnifiedPipeline final : public Gexpo,
   // ready before the event is handled.
   void signal_panel_start() {
     __atomic_store_n(&is_panel_empty_, true, __ATOMIC_RELAXED);
+    if (lights_panel()) pipe_.brightness().hold();
     panel_start_.trigger();
   }
 
@@ -128,6 +129,8 @@ class UnifiedPipeline final : public Gexpo,
   bool is_refreshing_panel() const { return timings_enabled_; }  // whether the pipe is refreshing the panel
   bool is_changing_mode() const { return external_.is_changing_mode(); }
   bool is_panel_ready() const { return video_->is_link_ready(); }
+  // Returns false if the host controls the panel itself, or if the display has not been started yet.
+  bool lights_panel() const { return video_->requires_light_up_call(); }
   void set_vsh_value(u32 value);  // sets the panel's supply voltage
 
   void add_frame_info(const FrameInfo& info) { frame_info_.add(info); }

@@ -46,6 +46,7 @@ void DisplayMachine::connect_panel() {
     if (name == "wake timer") chip.core.add_device(window.address, window.size, wake_timer);
     if (name == "comms") chip.core.add_device(window.address, window.size, interrupt_routes);
   }
+  pipe.on_frame_sent = [this](bool is_whole) { panel.receive_picture(is_whole); };
   chip.on_power_down = [this] { interrupt_routes.power_off(); };
   const struct {
     u32 key;

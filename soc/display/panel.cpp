@@ -58,7 +58,8 @@ void MipiPanel::set(Line line, bool on) {
 
 void MipiPanel::reset_state() {
   state_ = State::asleep;
-  is_controlled_ = is_open_ = is_supply_measurable_ = false;
+  is_controlled_ = is_open_ = is_supply_measurable_ = has_picture_ = false;
+  window = {};
   level_ = 0;
   supply_voltage_ = kDefaultVoltage;
   sent_to_sleep_ = 0;
@@ -84,6 +85,19 @@ void MipiPanel::receive(u8 type, const std::vector<u8>& bytes) {
   // A short packet always has two bytes. Without a parameter, the second one has no meaning.
   const std::span all(bytes);
   execute({bytes[0], type == kCommandPacketType ? std::span<const u8>() : all.subspan(1)});
+  check_picture();
+}
+
+void MipiPanel::receive_picture(bool is_whole) {
+  if (!accepts_commands() || !is_awake()) return;
+  if (!is_whole && !has_picture_)
+    protocol_errors.push_back("the panel received only a part of its first picture");
+  has_picture_ = true;
+}
+
+void MipiPanel::check_picture() {
+  if (is_on() && brightness() && !has_picture_ && !starts_black)
+    protocol_errors.push_back("the panel was lit before it received a picture");
 }
 
 void MipiPanel::execute(const Command& command) {

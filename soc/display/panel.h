@@ -27,6 +27,7 @@ class MipiPanel {
 
   void set(Line line, bool on);
   void receive(u8 type, const std::vector<u8>& bytes);
+  void receive_picture(bool is_whole);  // `is_whole`: not only a part of the panel is updated
   // Returns the answer to a read of a register, or no bytes if the panel does not answer.
   std::vector<u8> answer(u8 address) const;
 
@@ -50,6 +51,8 @@ class MipiPanel {
   std::vector<u8> voltages[2] = {{0x12, 0}, {0x34, 0}};
   std::vector<u8> glass_serial = std::vector<u8>(32, 'G');
   bool is_silent = false;
+  // If true, the panel shows black until it receives a picture. Other panels show noise, so they must stay dark.
+  bool starts_black = false;
   Time answer_delay = 5 * kMicrosecond;
 
   struct SupplyLineChange {
@@ -74,6 +77,7 @@ class MipiPanel {
   void reset_state();
   // Records an error if less than `delay` has passed since `event`.
   void check_delay(Time event, Time delay, const char* error);
+  void check_picture();
   void execute(const Command& command);
   void write_register(const Command& command);
 
@@ -81,7 +85,7 @@ class MipiPanel {
   std::array<bool, 5> lines_ = {false, false, false, false, true};
   enum class State : u8 { asleep, awake, on } state_ = State::asleep;
   bool is_controlled_ = false, is_open_ = false;
-  bool is_supply_measurable_ = false;
+  bool is_supply_measurable_ = false, has_picture_ = false;
   u32 level_ = 0, max_answer_size_ = 1, supply_voltage_ = kDefaultVoltage;
   // Times of the last events
   Time vdd_switched_ = 0, powered_ = 0, reset_ended_ = 0, woken_ = 0, sent_to_sleep_ = 0;

@@ -139,6 +139,7 @@ void DisplayPipe::start_frame() {
     set_busy(false);
     show(frame);
     if (burn_in_.is_on() || panel.ages) update_panel_light(frame);
+    if (on_frame_sent) on_frame_sent(!frame.is_partial);
     if (on_picture) on_picture(picture);
     raise(kFrameDoneInterrupt | (statistics_.count_colours(picture) ? kStatisticsInterrupt : 0) |
           (compensation.end_frame() ? kDimmingDoneInterrupt : 0));

@@ -40,6 +40,7 @@ class DisplayPipe : public RegisterStorage {
   u64 updated_pixels = 0;  // number of pixels that the last frame has updated
   u32 resets = 0;
   std::function<void(const Picture&)> on_picture;
+  std::function<void(bool is_whole)> on_frame_sent;  // called for the panel
   Oled panel;
   PixelCompensation compensation{*this};
   FrameController controller{chip_, *this, [this](u64 offset, u32 value) { write(offset, 4, value); }};

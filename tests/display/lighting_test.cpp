@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "display/registry/runtime_properties.h"
-#include "host/display/machine.h"
+#include "host/display/panel_driver.h"
 #include "host/text.h"
 #include "tests/display/surfaces.h"
 
@@ -106,25 +106,32 @@ TEST(Lighting, RestoresTheBrightnessAfterThePanelWasSwitchedOff) {
   }
 }
 
-// When the display was switched off and on, the panel's memory contains no picture. If the panel lit up before the next
-// frame, the wearer would see a flash.
+// When the panel was switched off and on, its memory contains no picture. If the panel lit up before the next frame, the
+// wearer would see a flash.
 TEST(Lighting, BrightnessChangeDoesNotLightAnEmptyPanel) {
   constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   Display display;
   display.session.boot();
   display.start();
   EXPECT_TRUE(display.driver.wait(display.driver.show({{display.white()}})).is_shown);
-  bool has_picture = false;
-  display.pipe.on_picture = [&](const soc::Picture&) { has_picture = display.panel.is_on(); };
-  for (const u32 nits : {100, 200, 300}) {
-    display.driver.switch_power(false);
-    has_picture = false;
-    display.driver.switch_power(true);
-    display.driver.link.call(host_calls::set_fixed_point, kBrightness, nits << 16);
+  host::PanelDriver driver(display);
+  u32 nits = 100;
+  const auto change_brightness = [&] {
+    display.driver.link.call(host_calls::set_fixed_point, kBrightness, ++nits << 16);
+  };
+  for (int again = 0; again < 3; ++again) {
+    for (const bool on : {false, true}) display.driver.switch_power(on);
+    change_brightness();
     const soc::MipiPanel& panel = display.panel;
     ASSERT_TRUE(display.session.run_until([&] { return panel.is_on() && panel.brightness(); }));
-    EXPECT_TRUE(has_picture) << nits;
+    // The host switches only the panel off and on, and changes the brightness while the panel starts.
+    EXPECT_EQ(driver.set_power(false), IoStatus::ok);
+    for (u32 i = 0; i < 20; ++i) display.chip.schedule_after(i * 5 * soc::kMillisecond, change_brightness);
+    EXPECT_EQ(driver.set_power(true), IoStatus::ok);
+    display.session.run_for(soc::kSecond / 5);
+    EXPECT_NE(panel.brightness(), 0u);
   }
+  EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
 
 // The host may change the brightness faster than the panel can follow.

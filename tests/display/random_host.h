@@ -29,6 +29,7 @@ class RandomHost : public DisplayMachine {
     constexpr u32 kBehindExternalLink = 0x200'0001;
     session.image.patches().set('bArg', options.boot_arguments);
     if (is_external_) session.image.patches().set('role', kBehindExternalLink);
+    panel.starts_black = options.protects_from_flash;  // such a panel is lit before its first picture
     session.boot();
     for (const u32 endpoint : {34, 36}) sessions(endpoint).connect();
     if (options.protects_from_flash)

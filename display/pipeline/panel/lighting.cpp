@@ -36,11 +36,11 @@ bool UnifiedPipeline::is_panel_lit_by_host() {
 }
 
 // A panel that has started has lost its picture and its brightness. The next frame updates the whole panel. If the host
-// sends none, the firmware creates it. The brightness is set again here, unless set_display_visible_gated() will light the
-// panel later, which also sets the brightness.
+// sends none, the firmware creates it. The brightness is set again here, which takes effect after that frame, unless
+// set_display_visible_gated() will light the panel later, which also sets the brightness.
 void UnifiedPipeline::on_panel_started_gated() {
   request_kpe();
-  if (!video_->requires_light_up_call() || is_panel_lit_by_host()) pipe_.brightness().rewrite_brightness();
+  if (!lights_panel() || is_panel_lit_by_host()) pipe_.brightness().rewrite_brightness();
 }
 
 void UnifiedPipeline::set_display_visible_gated(bool on) {

@@ -100,7 +100,7 @@ void PanelBrightness::apply_nits(float nits) {
   // The wear depends on the panel's actual brightness. It can be lower than the requested brightness, because the host
   // can also set a limit.
   blocks_.burn_in.set_level(level);
-  if (is_held_) {
+  if (is_held_ || pipe_.is_panel_off()) {
     has_waiting_change_ = true;
     return;
   }

@@ -41,9 +41,9 @@ class PanelBrightness final : PropertyOwner {
   void will_power_off();
   // Sets the brightness again, because the panel was off or a new calibration has changed its brightness values.
   void rewrite_brightness();
-  // When the display was switched off and on, the panel's memory contains no picture until the next frame, so the panel
-  // must stay dark. Changes of its brightness therefore wait from `hold` until `release`.
-  void hold() { is_held_ = true; }
+  // When the panel was switched off and on, its memory contains no picture until the next frame, so the panel must stay
+  // dark. Changes of its brightness therefore wait from `hold`, which any thread may call, until `release`.
+  void hold() { __atomic_store_n(&is_held_, true, __ATOMIC_RELAXED); }
   void release();
   // Applies a new limit or white point to the panel's brightness. If the brightness changes, notifies the host.
   void update() { scale_.update_brightness_scale(); }

@@ -142,6 +142,7 @@ bool UPPipe::is_idle() const { return stream.read<PipeStatus>().busy == 0; }
 u32 UPPipe::restart_frame_index() { return frame_index_ = stream.readDirect<FrameStatus>().frame; }
 void UPPipe::request_kpe() { framebuffer_.request_kpe(); }
 bool UPPipe::is_changing_mode() const { return framebuffer_.is_changing_mode(); }
+bool UPPipe::is_panel_off() const { return framebuffer_.lights_panel() && !framebuffer_.is_panel_ready(); }
 bool UPPipe::read_node_u32_array(const char* name, std::span<u32> values) {
   return framebuffer_.read_node_u32_array(name, values);
 }

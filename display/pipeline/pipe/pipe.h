@@ -142,6 +142,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void on_run_mode_changed(bool is_normal) override;
   void set_panel_access_by_controller(bool on) override;
   bool is_changing_mode() const override;
+  bool is_panel_off() const override;
 
  private:
   static constexpr u32 kPlaneCount = LayerCrossbar::kPlaneCount;
