@@ -9,6 +9,7 @@
 #include "display/protocol/registry_calls.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
+#include "tests/display/surfaces.h"
 
 namespace {
 struct SleepingHost : testing::Test {
@@ -147,6 +148,21 @@ TEST_F(SleepingHost, NewBrightnessIsAppliedImmediately) {
 }
 
 // The next frame may be due before the display has switched its link off after the previous frame.
+// The display is switched off and on between the frames. The layers must keep the host's dimming factor.
+TEST_F(SleepingHost, FramesAreDimmedAsBefore) {
+  const host::Surface white = filled(driver, 396, 484, 0xFF'FFFF);
+  driver.link.call(host_calls::set_dimming_factor, 0.5f);
+  EXPECT_TRUE(driver.wait(driver.show({{white}})).is_shown);
+  const u32 dimmed = machine.pipe.picture.at(0, 0);
+  EXPECT_NE(dimmed, 0xFF'FFFFu);
+  driver.due = machine.chip.ticks() + 24'000'000;
+  driver.show({{filled(driver, 396, 484, 0xFF'FF00)}});
+  driver.link.call(host_calls::quiesce, false);
+  set_host_power_state(KSQ_POWER_SLEEP);
+  machine.session.run_for(3 * soc::kSecond / 2);
+  EXPECT_EQ(machine.pipe.picture.at(0, 0), dimmed & 0xFF'FF00);
+}
+
 TEST_F(SleepingHost, FramesInQuickSuccessionAreDisplayedOnTime) {
   constexpr u32 kFrames = 30;
   std::mt19937 random(1);

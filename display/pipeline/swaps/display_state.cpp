@@ -55,8 +55,10 @@ void UnifiedPipeline::on_display_state_changed(bool has_timings, bool is_visible
 void UnifiedPipeline::start_timing_generator() {
   share_state_with_host();
   set_device_power(true);
-  if (!power_.is_asleep() && link_calls_allowed) call_host(driver_calls::notify_host_value, true);
-  pipe_.brightness().did_power_on();
+  if (!power_.is_asleep()) {
+    if (link_calls_allowed) call_host(driver_calls::notify_host_value, true);
+    pipe_.brightness().did_power_on();
+  }
   start_pipe();
 }
 
