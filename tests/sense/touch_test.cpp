@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <random>
 
 #include "host/sense/machine.h"
@@ -739,6 +740,43 @@ TEST_P(RawTouchControllerTest, DistinguishesAFingerFromWarmingGlass) {
   });
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(contacts, 0u);
+}
+
+// Common-mode noise affects some nodes more than others. The host sends the nodes' shares after the controller has
+// announced itself.
+TEST_P(RawTouchControllerTest, RemovesNoiseAccordingToTheHostsCalibration) {
+  constexpr u8 kForwarding = 0xAC, kImages = 1, kCapture = 0xA7, kSetValue = 0xB0, kLinkSwitch = 0xF8;
+  constexpr u8 kChannels = 2, kPositions = 4, kForces = 5;
+  constexpr u32 kNoise = 200, kReportedPositions = sizeof(FrameReportHeader) + 144;
+  constexpr u32 kOneTenth = 3277, kHalf = 16384;  // shares of the nodes with even and with odd numbers
+  std::array<u32, 232> calibration{0x0001'41D4};
+  std::fill_n(&calibration[3], 24, kOneTenth | kHalf << 16);
+  calibration.back() = ~std::accumulate(calibration.begin(), calibration.end(), u32{0});
+  Bytes bytes;
+  soc::append(bytes, calibration);
+  expect_touches();
+  EXPECT_EQ(host.set_property(kTouch, "cal-MtDX", bytes), IoStatus::ok);
+  EXPECT_EQ(host.set(kTouch, kForwarding, {kImages}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kComm, kSetValue, {kTouch, kLinkSwitch, 0, 0, 0, 0, 0}).status, IoStatus::ok);
+  Bytes report;
+  host.on_report = [&](const host::SensingReport& sent) {
+    if (sent.interface == kTouch) report = sent.bytes;
+  };
+  for (const u32 noise : {0u, 0u, 0u, 0u, 0u, 0u, 0u, 0u, kNoise}) {  // the first frames become the baseline
+    Bytes frame;
+    const u32 time = static_cast<u32>(now() * 1000);
+    soc::append(frame, RawFrameHeader{.number = 0, .flags = 0, .images = 3, .time = time});
+    for (const u8 kind : {kPositions, kForces, kChannels}) {
+      const u8 count = kind == kChannels ? 12 : 48;
+      soc::append(frame, RawImageHeader{.kind = kind, .count = count});
+      for (u32 i = 0; i < count; ++i)
+        soc::append(frame, static_cast<s16>(2000 + (kind == kPositions ? noise / (i % 2 ? 2 : 10) : 0)));
+    }
+    ASSERT_EQ(host.set(kTouch, kCapture, frame).status, IoStatus::ok);
+    machine.session.run_for(20 * soc::kMillisecond);
+  }
+  for (u32 i = 0; i < 48; ++i)
+    EXPECT_NEAR(host::value_at<s16>(report, kReportedPositions + i * sizeof(s16)), 0, 5) << i;
 }
 
 // The host restores the state before a recorded frame, and then replays the frame. The model measures how long the glass

@@ -83,6 +83,7 @@ void tulvo_cal_map_build(const u8* values) {
   for (u32 i = 0; i < kMaxNodes; ++i)
     touch_state.parameters.calibration_map[i] = static_cast<s16>(u16_at(values, i)) / 32768.0f;
   has_calibration_map = true;
+  touch_state.images.set_noise_pattern(common_mode_pattern(touch_state.grid.rows));
 }
 
 void tulvo_cal_mtcl_apply(const u8* record) {

@@ -14,8 +14,12 @@ void count(float estimate, CommonModeFilter::GlassVariant product, SaturatingCou
 
 void CommonModeFilter::reset(std::span<const u8, kChannelCount> nodes_of_channels, const NodeImage& pattern) {
   std::ranges::copy(nodes_of_channels, nodes_.begin());
-  pattern_ = pattern;
   estimate_ = 0;
+  set_pattern(pattern);
+}
+
+void CommonModeFilter::set_pattern(const NodeImage& pattern) {
+  pattern_ = pattern;
   float squares = 0;
   for (const u8 node : nodes_) squares += pattern[node] * pattern[node];
   for (u32 i = 0; i < kChannelCount; ++i) weights_[i] = squares > 0 ? pattern[nodes_[i]] / squares : 0;

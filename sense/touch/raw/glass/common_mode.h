@@ -13,6 +13,7 @@ class CommonModeFilter {
 
   // `nodes_of_channels` contains the node of each channel, `pattern` how strongly the noise affects each node.
   void reset(std::span<const u8, kChannelCount> nodes_of_channels, const NodeImage& pattern);
+  void set_pattern(const NodeImage& pattern);
   // `histogram` points to six counters of frames, one for each range of the noise's strength.
   void remove(const NodeImage& channels, Gains gains, GlassVariant product, NodeImage& signal,
               NodeImage& reference, SaturatingCounter* histogram);

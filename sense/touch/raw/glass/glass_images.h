@@ -48,6 +48,7 @@ class GlassImages {
       : model(parameters, matrices), parameters_(parameters) {}
 
   void reset(s32 rows, s32 columns, const NodeImage& pattern);
+  void set_noise_pattern(const NodeImage& pattern) { common_mode_.set_pattern(pattern); }
   void request_new_baseline() { needs_new_baseline_ = true; }
 
   // Processes a frame. If it contains both a reference image and a signal image, updates `position` (from the reference
