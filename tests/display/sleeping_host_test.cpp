@@ -147,7 +147,6 @@ TEST_F(SleepingHost, NewBrightnessIsAppliedImmediately) {
   EXPECT_EQ(count(kTaken), count(kGivenBack));
 }
 
-// The next frame may be due before the display has switched its link off after the previous frame.
 // The display is switched off and on between the frames. The layers must keep the host's dimming factor.
 TEST_F(SleepingHost, FramesAreDimmedAsBefore) {
   const host::Surface white = filled(driver, 396, 484, 0xFF'FFFF);
@@ -163,6 +162,7 @@ TEST_F(SleepingHost, FramesAreDimmedAsBefore) {
   EXPECT_EQ(machine.pipe.picture.at(0, 0), dimmed & 0xFF'FF00);
 }
 
+// The next frame may be due before the display has switched its link off after the previous frame.
 TEST_F(SleepingHost, FramesInQuickSuccessionAreDisplayedOnTime) {
   constexpr u32 kFrames = 30;
   std::mt19937 random(1);
