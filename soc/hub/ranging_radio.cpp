@@ -263,7 +263,10 @@ void RangingRadio::start(u32 id, Message message) {
 void RangingRadio::stop(u16 session) {
   const auto found = sessions_.find(session);
   if (found == sessions_.end()) return;
-  if (completes_cycle) send_measurement(session, found->second);
+  if (completes_cycle && found->second.type == kKeyBasedSession)
+    finish_block(session, found->second);
+  else if (completes_cycle)
+    send_measurement(session, found->second);
   sessions_.erase(found);
   ending_.insert(session);
   const auto finish = [this, session, life = restarts_] {

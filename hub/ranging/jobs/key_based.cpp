@@ -221,7 +221,8 @@ void BEVRhuneTovikJob::log_block(const BEVRhuneTovikBlockMonitor::Block& block,
 
 IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord& event, u64 size) {
   const IoStatus status = forward_ranging_block(false, event, size);
-  if (status != IoStatus::ok) return status;
+  // The last block of an ended session can arrive when the host has already replaced the job.
+  if (status != IoStatus::ok || state_ != State::running) return status;
   struct Entry {
     u8 is_invalid, unused;
     s16 metric;

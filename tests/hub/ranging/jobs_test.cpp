@@ -327,6 +327,18 @@ TEST_F(RangingTest, ReportsWhenMeasurementsOfAKeyBasedSessionFail) {
   EXPECT_EQ(ranging.start(5, 100'000), IoStatus::error) << "it has started already";
 }
 
+TEST_F(RangingTest, AReplacedKeyBasedSessionCausesNoAlert) {
+  machine.board.ranging_radio.completes_cycle = true;
+  EXPECT_EQ(ranging.request(5, Ranging::kKeyBasedSessionKind), IoStatus::ok);
+  EXPECT_EQ(ranging.start(5, 1), IoStatus::ok);
+  run(50);
+  EXPECT_EQ(ranging.request(5, Ranging::kKeyBasedSessionKind), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 0u);
+  EXPECT_EQ(std::ranges::count(ranging.others, HostReportKind::session_statistics, &RhuneHostReport::kind),
+            0);
+}
+
 TEST_F(RangingTest, ReportsFailedKeyBasedSessionsAfterTheHostWakes) {
   EXPECT_EQ(ranging.request(5, Ranging::kKeyBasedSessionKind, true), IoStatus::ok);
   EXPECT_EQ(ranging.start(5, 100'000), IoStatus::ok);
