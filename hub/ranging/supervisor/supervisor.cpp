@@ -83,6 +83,7 @@ bool VelkoBEVRhuneSupervisor::is_host_awake() const {
 void VelkoBEVRhuneSupervisor::report_missed_events() {
   radio_.report_response_timeout();
   report_radio_reset();
+  report_converted_time();
   processPendingTimeSyncWork();
   for_each_job(
       [](void*, BEVRhuneJob& job) {
@@ -195,10 +196,16 @@ void VelkoBEVRhuneSupervisor::processPendingTimeSyncWork() {
   if (is_host_awake() && std::exchange(must_report_readiness_, false)) publish(HostReportKind::clocks, u8{1});
   if (!std::exchange(must_report_conversion_, false)) return;
   if (TimeConversionResult result; clocks_.convertTimeRequest(conversion_, result))
-    publish(HostReportKind::converted_time, result);
+    converted_time_ = result;
   else
     RHUNE_ERROR("#time-convert ConvertTime ready (2) but conversion failed");
+  report_converted_time();
   _cancelTimeSyncActivation();
+}
+void VelkoBEVRhuneSupervisor::report_converted_time() {
+  if (!converted_time_ || !is_host_awake()) return;
+  publish(HostReportKind::converted_time, *converted_time_);
+  converted_time_.reset();
 }
 
 void VelkoBEVRhuneSupervisor::publishReport(u64 time, const RhuneHostReport& report, bool is_urgent) {

@@ -91,6 +91,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void _cancelTimeSyncActivation();
   void _onBluetoothTimeSyncPair(const RangingClocks::RadioBluetoothTimePair& pair);
   void processPendingTimeSyncWork();
+  void report_converted_time();
   void report_missed_events();  // must be called when the host has woken up
   void _configureFWSleep(bool is_allowed);
   void send_sleep_setting();
@@ -126,4 +127,5 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   // The host must be notified, as soon as it is awake, that the reset is complete.
   bool must_report_reset_ = false;
   ConvertTimeCommandPacket conversion_{};
+  std::optional<TimeConversionResult> converted_time_;  // must be reported as soon as the host is awake
 };

@@ -253,6 +253,21 @@ TEST(FirstRanging, AWakingHostIsNotifiedThatClocksAreSynchronised) {
   EXPECT_EQ(ranging.others[0].payload[0], 1);
 }
 
+// The clocks are synchronised only after the host has fallen asleep.
+TEST(FirstRanging, AWakingHostGetsTheTimeThatItHasConverted) {
+  Booted machine;
+  Ranging ranging(machine);
+  const ConvertTimeCommandPacket request{.from = RangingClock::hub, .to = RangingClock::bluetooth, .time = 7};
+  EXPECT_EQ(ranging.service().command(kConvertTime, bytes_of(request)).status, IoStatus::ok);
+  machine.driver.stop();
+  machine.session.run_for(soc::kSecond);
+  machine.driver.start();
+  machine.session.run_for(10 * soc::kMillisecond);
+  ASSERT_EQ(ranging.others.size(), 1u);
+  EXPECT_EQ(ranging.others[0].kind, HostReportKind::converted_time);
+  EXPECT_EQ(ranging.others[0].as<TimeConversionResult>().result, 7u);
+}
+
 // Jobs must survive, and start again on request, whatever was in progress when the radio restarted.
 TEST_F(RangingTest, SurvivesARestartOfTheRadio) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
