@@ -129,6 +129,19 @@ TEST_F(Television, SoundEndsWhenItIsUnplugged) {
   EXPECT_EQ(run(kStartSound), IoStatus::bad_argument) << "not prepared";
 }
 
+TEST_F(Television, SoundDoesNotStartWhileItIsBeingUnplugged) {
+  constexpr AudioLinkData kSound{.format = 1, .channels = 2, .sample_size = 16, .sample_rate = 48'000};
+  const auto begin = [&](u32 step) {
+    return audio().begin({.index = step, .size = 64}, [&](AVRecord& fields) { fields.set(0, kSound); });
+  };
+  controller().command(kWake, 16);
+  sessions(kInterface).await_answer(begin(kPrepareSound));
+  const u16 sleep = controller().begin({.index = kSleep, .size = 16});
+  sessions(kInterface).await_answer(begin(kStartSound));
+  sessions(kController).await_answer(sleep);
+  EXPECT_TRUE(open(kDevice, "pyxav-device-zorc").property("Link")["Audio"].members.empty());
+}
+
 // The host simulates a monitor whose EDID has no extension, and therefore no audio formats.
 TEST_F(Television, WakesWithoutAnAudioInterfaceIfItHasNoAudio) {
   constexpr u32 kSetVirtualEdidMode = 8, kCopyEdid = 9, kEdidSize = 128;

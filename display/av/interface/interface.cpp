@@ -49,7 +49,9 @@ void PYXAVInterface::stop(ZLKService* provider) {
   SharedLinkService::stop(provider);
 }
 
+// While the interface ends, its link is stopped. A command that arrives at this moment must not start the link again.
 IoStatus PYXAVInterface::run_link_hook(u32 command, LinkRecord& link, u32 direction) {
+  if (is_terminating() && (command == kAvPrepareLink || command == kAvStartLink)) return IoStatus::offline;
   switch (command) {
     case kAvPrepareLink: return prepareLinkHook(link, direction);
     case kAvStartLink: return startLinkHook(link, direction);
