@@ -233,8 +233,10 @@ void VideoInterfaceYOKA::close_link() {
   update_link_active_state();
 }
 
+// Another program of the host can start the link of an external display before this display has a mode. The pipe does not
+// know the size of the pictures then, so it must not use the link.
 void VideoInterfaceYOKA::update_link_active_state() {
-  const bool is_active = is_open_ && link_->isLinkEnabled(kAvUpstream);
+  const bool is_active = is_open_ && has_video_mode() && link_->isLinkEnabled(kAvUpstream);
   __atomic_store_n(&is_active_, is_active, __ATOMIC_RELEASE);
   if (is_active) set_queue_enabled(is_queue_requested_);
 }

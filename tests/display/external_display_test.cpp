@@ -135,6 +135,28 @@ TEST_F(ExternalDisplay, HasNoPowerInDebugInformationUntilItHasAMode) {
   EXPECT_TRUE(reports_power());
 }
 
+// Another program of the host, such as a test of the link, starts the link before the host's driver has selected a mode.
+TEST_F(ExternalDisplay, IgnoresItsLinkUntilItHasAMode) {
+  constexpr u32 kPrepare = 8, kStart = 9, kSetTiming = 25, kSetColour = 26;
+  sessions(41).connect();
+  plug(true);
+  driver.connect();
+  host::AvSession link(sessions(41), "pyxav-video-interface-zorc", 1);
+  const auto run = [&](u32 command, u32 size, u32 direction_slot, u64 id = 0) {
+    link.command(command, size, [=](AVRecord& fields) {
+      if (id) fields.set(1, id);
+      fields.set(direction_slot, u8{3});
+    });
+  };
+  run(kSetTiming, 0x30, 0, kTiming);
+  run(kSetColour, 0x30, 0, colour());
+  for (const u32 step : {kPrepare, kStart}) run(step, 0x120, 16);
+  session.run_for(soc::kSecond / 10);
+  EXPECT_FALSE(chip.power_manager.is_on(chip::kDisplayPipePowerRegister));
+  EXPECT_EQ(set_mode(kTiming), CallStatus());
+  EXPECT_TRUE(shows_pictures());
+}
+
 // If a mode fails, the display counts as unplugged until it is plugged in again.
 TEST_F(ExternalDisplay, WorksAgainAfterAFailedModeAndReplugging) {
   constexpr u32 kLost = 1000 + 400;
