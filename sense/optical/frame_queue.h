@@ -39,6 +39,8 @@ class FrameQueue {
     }
   }
 
+  void clear() { waiting_ = 0; }
+
   FrameQueueStatistics statistics{};
 
  private:

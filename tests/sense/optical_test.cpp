@@ -6,7 +6,10 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <optional>
 #include <set>
+
+#include "sense/heart_rate/protocol.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -512,6 +515,27 @@ TEST_P(OpticalTest, ResumesContinuousMeasurementAfterDirectHostControl) {
     choose(0);
     run_for(300 * soc::kMillisecond);
   }
+}
+
+// Frames wait for the wrist's acceleration. Here, the host takes direct control while the first frame of a measurement
+// waits. This frame must not count as the beginning of the next measurement.
+TEST_P(OpticalTest, HeartRateDoesNotIncludeTimeOfDirectHostControl) {
+  constexpr u8 kDirect = 0x30, kMeasures = 0x32, kModes = 0x43;
+  constexpr u64 kSeconds = 10;
+  bool has_begun = false;
+  std::optional<HeartRateReport> first;
+  host.on_report = [&](const host::SensingReport& report) {
+    has_begun |= report.interface == kTelurix && report.bytes[0] == kModes;
+    if (!first) first = host::decode_report<HeartRateReport>(report, kTelurix);
+  };
+  choose(kContinuous);
+  ASSERT_TRUE(machine.session.run_until([&] { return has_begun; }));
+  for (const auto& [report, on] : {std::pair{kDirect, 1}, {kMeasures, 0}, {kDirect, 0}}) {
+    EXPECT_EQ(host.set(kOptical, report, {static_cast<u8>(on)}).status, IoStatus::ok);
+    run_for(kSeconds / 2 * soc::kSecond);
+  }
+  ASSERT_TRUE(machine.session.run_until([&] { return first.has_value(); }, 10 * soc::kSecond));
+  EXPECT_LT(first->elapsed, kSeconds * GetParam().units_per_second);
 }
 
 // The end of a test stops the tested algorithm, which the current mode may need. Tests are therefore refused while a

@@ -181,7 +181,10 @@ void change_modes_of_unresponsive_chip() {
 void optical_handle_request() {
   const LockGuard guard(optical_frame_lock);
   optical_run_replay();
-  if (optical_modes_are_suspended()) return;
+  if (optical_modes_are_suspended()) {
+    frames.clear();  // the measurement that begins afterwards must not get them
+    return;
+  }
   const FrontEndState state = front_end_state();
   if (state == FrontEndState::unresponsive && optical_is_mode_change_pending())
     change_modes_of_unresponsive_chip();
