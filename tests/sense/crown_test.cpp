@@ -194,6 +194,16 @@ TEST_F(CrownTest, ReportsTheOrientationAfterARequestedDelay) {
   use(host::CrownMode::rotation);
   rest(0.2);
   EXPECT_EQ(orientations.size(), 1u) << "switching the crown off cancels the report";
+
+  use(host::CrownMode::none);
+  set(kPowerSaving, {0xAA, 0xAA, 0xAA, 0xAA, 1});  // the sensor measures only every 0.25 seconds
+  use(host::CrownMode::orientation);
+  set(kDelayedOrientation, kDelay);
+  rest(0.15);
+  use(host::CrownMode::none);
+  use(host::CrownMode::rotation);
+  rest(0.2);
+  EXPECT_EQ(orientations.size(), 1u) << "also if the report is due, but waits for the next frame";
 }
 
 TEST_F(CrownTest, CalibrationKeepsUnrelatedSettings) {

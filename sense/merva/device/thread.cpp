@@ -69,4 +69,7 @@ bool merva_thread_start() {
 void merva_repeat_report_after(u32 milliseconds) {
   KSQ_timer_call_after(&repetition, u64{milliseconds} * 1000);
 }
-void merva_cancel_report_repetition() { KSQ_timer_cancel(&repetition); }
+void merva_cancel_report_repetition() {
+  KSQ_timer_cancel(&repetition);
+  is_repetition_due = false;
+}
