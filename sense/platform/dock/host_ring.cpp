@@ -25,6 +25,7 @@ bool is_new, is_used;
 _ksq_lock configuring;  // protects the requested settings
 gp_dma_chan* dma;
 _ksq_semaphore done;
+volatile bool has_lost_power;
 
 u32 data_capacity() { return place.size - kIndicesSize; }
 u32 end() { return (indices.write + hidden) % data_capacity(); }
@@ -41,14 +42,16 @@ void fetch_read_index() {
   gp_dma_add_desc(dma, place.base + sizeof(u32), KSQ_vm_virt_to_phys(&indices.read), sizeof(u32));
 }
 // Keeps the host's memory accessible until release_host_memory(), since several copies often follow each other. If the
-// always-on processor restarts meanwhile, the DMA controller loses its power, and the copies have to begin again.
+// DMA controller loses its power meanwhile, the copies begin again.
 void run() {
   constexpr s64 kTimeout = 100'000;  // in microseconds, much longer than the copies take
   const u8 copies = dma->queued;
+  has_lost_power = false;
   vote_for_dram(kDramDock, true);
   gp_dma_program(dma);
   while (KSQ_semaphore_wait_timeout(&done, kTimeout) != KSQ_ST_OK) {
-    if (!dram_is_reachable()) continue;
+    if (!dram_is_reachable() || !has_lost_power) continue;
+    has_lost_power = false;
     vote_for_dram(kDramDock, true);  // returns when the controller has power again
     ignore(dma->controller->finish(dma->channel, true));
     ignore(KSQ_semaphore_try(&done));  // the copies may have ended just before
@@ -72,6 +75,7 @@ void gp_dma_channel_setup() {
   dma = gp_dma_channel_init(0, tl_scm_dma_done);
 }
 void tl_scm_dma_done() { ignore(KSQ_semaphore_signal(&done)); }
+void tl_scm_dma_lost_power() { has_lost_power = true; }
 
 void tl_scm_host_ring_configure(u64 base, u32 size) {
   const LockGuard guard(configuring);

@@ -52,3 +52,4 @@ u32 tl_scm_remote_free();
 // Returns whether there is enough room. If not, fetches the host's latest index once and checks again.
 bool tl_scm_remote_wait_space(u32 bytes);
 void tl_scm_dma_done();
+void tl_scm_dma_lost_power();  // copies that the loss has interrupted begin again

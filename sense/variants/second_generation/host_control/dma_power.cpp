@@ -6,6 +6,7 @@
 #include "kernel/devices/device.h"
 #include "kernel/scheduler/lock.h"
 #include "kernel/threads/semaphore.h"
+#include "sense/platform/dock/host_ring.h"
 #include "sense/platform/host_control.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/links/mbox_tl.h"
@@ -71,6 +72,7 @@ void on_link_closed() {
   const LockGuard guard(request_lock);
   last_sent = false;
   unanswered = 0;
+  tl_scm_dma_lost_power();
   ignore(KSQ_semaphore_signal(&answered));
 }
 
