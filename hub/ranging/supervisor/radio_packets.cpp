@@ -297,8 +297,9 @@ IoStatus VelkoBEVRhuneSupervisor::handle_completion(const RhunePacketRecord& rec
     RHUNE_WARNING("RngCmplt| No service req for task id %d", record.session);
     return IoStatus::ok;
   }
-  if (task->is_starting()) {
+  if (task->is_starting() && task->session != RhuneSchedulerTask::SessionState::none) {
     RHUNE_LOG("RngCmplt| Session %d has started anew.", record.session);
+    task->session = RhuneSchedulerTask::SessionState::none;  // only the previous session has ended
     return IoStatus::ok;
   }
   if (task->owner) return task->owner->handleRangeComplete(record);

@@ -77,6 +77,20 @@ TEST_F(RangingFailures, SessionStartsDespiteALateRadioAnswer) {
   EXPECT_EQ(radio.session_count(), 0u);
 }
 
+TEST_F(RangingFailures, ASessionCanEndBeforeTheRadioAnswersItsStart) {
+  inject_fault(kStartPeer, Fault::late);
+  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind), IoStatus::ok);
+  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+  run(10);
+  radio.end_sessions();
+  run(600);
+  EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::started, 0},
+                                          {1, RhuneJobEvent::ended, RhuneJobEvent::completed}}));
+  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(radio.session_count(), 1u);
+}
+
 TEST_F(RangingFailures, ARefusedStopIsRepeated) {
   for (const bool is_cancelled : {false, true}) {
     range(1);
