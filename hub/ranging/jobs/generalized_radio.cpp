@@ -143,6 +143,7 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketReco
   RHUNE_LOG("#throttle subrate response. Status: %d, Ticket: %d", status, request.ticket);
   // If the radio has answered late, its event about the new subrate has already arrived.
   awaits_subrate_ = interval_ && !status && subrate_ != wanted_subrate_;
+  if (status) resumption_ = SubrateAfterRestart::none;  // the host has to request the subrate again
   if (!interval_) {
     RHUNE_ERROR("#throttle subrate response, but no rangingInterval_");
     return IoStatus::unknown;

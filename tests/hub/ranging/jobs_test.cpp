@@ -694,6 +694,31 @@ TEST_F(RangingTest, ReportsTheMeasurementRateAfterItCouldNotBeRestored) {
   EXPECT_EQ(report_count(), 3);
 }
 
+// The radio refuses to restore the rate after a restart of the session. The host then requests the rate again.
+TEST_F(RangingTest, ReportsTheMeasurementRateAfterARefusal) {
+  using Fault = soc::RangingRadio::Fault;
+  const auto request_rate = [&] {
+    EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
+    ranging.others.clear();
+    run(300);
+    EXPECT_EQ(std::ranges::count(ranging.others, HostReportKind::subrate, &RhuneHostReport::kind), 1);
+  };
+  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  run(150);
+  request_rate();
+  machine.board.ranging_radio.fault = [](u32 command) {
+    return command == kRadioSubrate ? Fault::refused : Fault::none;
+  };
+  for (int i = 0; i < 2; ++i) {  // this device's address changes, so its session has to start again
+    EXPECT_EQ(ranging.simulate_advertisement(false, 10, kGeneral), IoStatus::ok);
+    run(150);
+  }
+  machine.board.ranging_radio.fault = nullptr;
+  request_rate();
+}
+
 TEST_F(RangingTest, AdvertisementsUpdateAGeneralizedSessionOneAtATime) {
   u32 updates = 0;
   machine.board.ranging_radio.fault = [&](u32 command) {
