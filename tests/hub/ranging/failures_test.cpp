@@ -80,10 +80,13 @@ TEST_F(RangingFailures, SessionStartsDespiteALateRadioAnswer) {
 TEST_F(RangingFailures, ASessionCanEndBeforeTheRadioAnswersItsStart) {
   inject_fault(kStartPeer, Fault::late);
   EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind), IoStatus::ok);
-  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
-  run(10);
+  EXPECT_EQ(start_with_connection(1), IoStatus::ok);
+  connect();
+  EXPECT_EQ(radio.session_count(), 1u);
   radio.end_sessions();
   run(600);
+  connect();
+  EXPECT_EQ(radio.session_count(), 0u);
   EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::started, 0},
                                           {1, RhuneJobEvent::ended, RhuneJobEvent::completed}}));
   EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
