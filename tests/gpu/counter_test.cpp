@@ -465,6 +465,21 @@ TEST_F(GpuCounters, PowerIsNotSampledAfterARestart) {
   EXPECT_EQ(machine.power_controller.get(kPowerSamplesEnabled), 0u);
 }
 
+// The firmware has crashed while the GPU was counting. The host has switched the GPU off, which has lost its position.
+TEST_F(GpuCounters, ContinueInTheHostsBufferAfterARestart) {
+  constexpr u64 kBase = 0x12'3456'0000, kNext = kBase + 0x500;
+  machine.enable_power_control();
+  GpuSharedTable& shared = machine.shared_table.at<GpuSharedTable>();
+  shared.counters_enabled = 1;
+  shared.collections[0].base = kBase;
+  shared.collections[0].size = 0x10000;
+  shared.collections[0].positions[0] = kNext;
+  shared.collections[0].is_active = 1;
+  machine.session.boot();
+  run({});
+  EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kNext);
+}
+
 // Uses two samplers at the same time: the firmware's own (source 0), and a hardware sampler whose registers the host
 // describes (source 1).
 TEST_F(GpuCounters, FirmwareControlsAHardwareSamplerDescribedByTheHost) {
