@@ -84,6 +84,7 @@ void GpuQueue::discard_work() {
   ring_->read = context_->scanned = context_->write = next_command_;
   context_->channel = GpuChannelContext::kUnbound;
   context_->accepted = context_->unacknowledged = 0;
+  has_barriers_ = false;
   *targets_.record = {};
   for (const GpuSharedTarget& target : render_targets_) {
     GpuWorkTarget& record = *target.record.record;

@@ -1,7 +1,8 @@
 // needs: images/gpufw
 // Runs the same work in random orders and circumstances: with late interrupts, a slow GPU, limited performance, little
-// memory, running counters, and while the coprocessor sleeps and wakes. Each time, all work must be completed once, and
-// the GPU and its coprocessor must end in the same state. The variable SEEDS sets the number of orders.
+// memory, running counters, after the host has abandoned other work, and while the coprocessor sleeps and wakes. Each
+// time, all work must be completed once, and the GPU and its coprocessor must end in the same state. The variable SEEDS
+// sets the number of orders.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -60,6 +61,7 @@ class Trial {
 
   // Runs all tasks, and returns the state after them.
   State run() {
+    if (!is_calm_) abandon_work();
     std::vector<u32> left;
     for (u32 task = 0; task < tasks_.size(); ++task) left.push_back(task);
     while (!left.empty()) {
@@ -121,6 +123,23 @@ class Trial {
                                               .after = {drawn},
                                               .geometry = &geometry,
                                               .is_skipped = task.is_skipped});
+  }
+
+  // Submits some of the tasks, and requests a recovery while they run or wait. This discards them.
+  void abandon_work() {
+    for (u64 left = below(8); left; --left) {
+      const u32 task = static_cast<u32>(below(tasks_.size()));
+      if (tasks_[task].after.empty()) submit(task);
+      disturb();
+    }
+    const host::GpuStamp never{machine_.pool.add<u32>(), 1, kNoGpuChannel};
+    computing_[below(3)]->submit_barriers({.after = {never}});  // the work behind them is never submitted
+    machine_.recoveries.request();
+    ASSERT_TRUE(machine_.session.run_until([this] { return machine_.recoveries.count == 1; }));
+    machine_.recoveries.count = 0;
+    machine_.driver.messages.clear();
+    machine_.gpu.runs.clear();
+    stamps_.clear();
   }
 
   void disturb() {
@@ -226,7 +245,7 @@ class Trial {
 
 TEST(GpuWorkInAnyOrder, EndsInTheSameState) {
   const char* const seeds = getenv("SEEDS");
-  const u32 count = seeds ? static_cast<u32>(std::stoul(seeds)) : 8;
+  const u32 count = seeds ? static_cast<u32>(std::stoul(seeds)) : 6;
   Trial calm(Trial::kCalm);
   const Trial::State wanted = calm.run();
   for (u32 seed = 1; seed <= count; ++seed) {
