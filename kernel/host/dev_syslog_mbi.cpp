@@ -232,7 +232,7 @@ void SyslogDevice::use_host_buffer(u64 address) {
 void SyslogDevice::on_power_changed(const KSQ_power_change& change, bool other_side_is_on) {
   if (change.is_idle) return;
   if (change.is_power_up() && other_side_is_on && !is_remote_awake) on_host_wakeup();
-  if (change.to > change.from) return;
+  if (change.to >= change.from) return;  // the states are equal if the host has reverted its sleep at once
   if (is_remote_awake) on_host_sleep();
   if (change.resets_session) disconnect_host();
 }

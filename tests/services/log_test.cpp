@@ -162,6 +162,18 @@ TEST(Log, DoesNotWaitForAHostThatHasStoppedTheEndpoint) {
   EXPECT_GT(machine.read[kSlowThread].size(), before + 5);
 }
 
+TEST(Log, ContinuesAfterTheHostRevertsItsSleepAtOnce) {
+  Machine machine({});
+  machine.session.management.switches_on = true;
+  machine.session.boot();
+  for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_ON})
+    machine.session.management.set_host_power_state(state);
+  machine.session.run_for(5 * soc::kMillisecond);
+  const std::size_t before = machine.read[kSlowThread].size();
+  machine.session.run_for(5 * soc::kMillisecond);
+  EXPECT_GT(machine.read[kSlowThread].size(), before + 5);
+}
+
 TEST(Log, ContinuesAfterTheHostCorruptsTheLogBuffer) {
   for (const std::byte written : {std::byte{0xFF}, std::byte{0}}) {
     Machine machine({});
