@@ -23,6 +23,7 @@ struct {
   KelsundState state;
 } saved;  // the state before the chip was halted
 bool is_after_restart;
+bool is_set_up_due;             // the chip has started, but the link was off when it was to be configured
 volatile bool is_unresponsive;  // set when the watchdog expires
 KelsundRestartLimit restart_limit;
 
@@ -37,6 +38,7 @@ void enable_watchdog(bool on) {
 void kls_halt() {
   if (!saved.is_valid) saved = {true, kls_state};
   kls_state = kKelsundHalted;
+  is_set_up_due = false;
   for (const KelsundLine line :
        {kKelsundRunLine, kKelsundAlwaysLowLine, kKelsundRunLine2, kKelsundStreamLine})
     kls_line_set(line, false);
@@ -79,10 +81,10 @@ void kls_reinit(const KelsundCallbacks& callbacks) {
   kls_registers.mark_all_changed();
   kls_registers.set(kKelsundRunBit, 0);
   kls_apply_calibration();
-  if (const CommStatus result = kls_shadow_flush(); !result) {
-    if (result == CommStatus::not_ready) kls_state = kKelsundHalted;  // the next frame retries all of this
-    return;
-  }
+  const CommStatus result = kls_shadow_flush();
+  is_set_up_due = result == CommStatus::not_ready;
+  if (is_set_up_due) kls_state = kKelsundHalted;  // until the link is on
+  if (!result) return;
   restart_limit.on_set_up();
   kls_wdg_set(0);
   if (cause == kFirstStart) kls_stream_update();
@@ -196,12 +198,16 @@ void kls_wdg_expired(u32 id) {
   if (id == watchdog) is_unresponsive = kls_wake();
 }
 
-void kls_handle_wake() {
+void kls_handle_wake(const KelsundCallbacks& callbacks) {
   if (std::exchange(const_cast<bool&>(is_unresponsive), false) && uses_watchdog()) {
     kelsund_count_error(kKelsundFrameTimeouts);
     restart_chip(true);
   }
   if (kls_link_is_connecting()) ignore(kls_link_enable(true));
+  if (is_set_up_due && kls_link_is_enabled()) {
+    kls_reinit(callbacks);
+    kls_stream_update();
+  }
   if (kls_state >= kKelsundReady && kls_link_is_enabled()) ignore(kls_shadow_flush());
 }
 

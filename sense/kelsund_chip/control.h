@@ -43,4 +43,5 @@ struct KelsundCallbacks {
   void (*on_started)();  // called when the chip begins to stream, to calculate the scale of its samples
 };
 void kls_handle_frame(KelsundStatus status, const KelsundCallbacks& callbacks);
-void kls_handle_wake();  // called when the chip's thread was woken without a frame
+// Called when the chip's thread was woken without a frame.
+void kls_handle_wake(const KelsundCallbacks& callbacks);

@@ -201,6 +201,7 @@ void restart_stream() {
 }
 
 void kls_frame_process() {
+  constexpr KelsundCallbacks kCallbacks{kelsund_frame_report, kelsund_state_notify_once, update_sample_scale};
   const bool has_frame = kls_wait_for_frame(&frame);
   const LockGuard guard(kls_lock);
   if (kls_test_and_clear_overflow()) {
@@ -208,7 +209,7 @@ void kls_frame_process() {
     return;
   }
   if (!has_frame) {
-    kls_handle_wake();
+    kls_handle_wake(kCallbacks);
     return;
   }
   if (!has_valid_checksums({kls_frame_commands(), 2 * kKelsundFrameWordPairCount}, frame.words())) {
@@ -225,7 +226,7 @@ void kls_frame_process() {
   has_seen_frame = true;
   if (!status.has_stopped) count_samples_out_of_range();
   is_run_line_2_high = kls_line_get(kKelsundRunLine2);
-  kls_handle_frame(status, {kelsund_frame_report, kelsund_state_notify_once, update_sample_scale});
+  kls_handle_frame(status, kCallbacks);
 }
 }  // namespace
 

@@ -101,6 +101,23 @@ TEST_F(StreamedKelsundTest, StreamsAfterASlowCoprocessorStart) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
+// The chip shares its reset pin with the optical front end, so it can restart while its link is off. Here, the host
+// switches the link on so briefly that it is off again when the firmware configures the chip.
+TEST_F(StreamedKelsundTest, StreamsAfterItsLinkWentOffWhileItStarted) {
+  constexpr u8 kHoldsLink = 0x09;
+  boot();
+  machine.second_coprocessor.read_delay = soc::kMillisecond / 2;
+  machine.kelsund.set_power(false);
+  machine.kelsund.set_power(true);
+  run();
+  for (const u8 on : {1, 0}) EXPECT_EQ(host.set(kKelsund, kHoldsLink, {on}).status, IoStatus::ok);
+  run();
+  EXPECT_FALSE(machine.second_coprocessor.is_up());
+  EXPECT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  EXPECT_GE(sent(kEntries).size(), 4u);
+}
+
 TEST_F(StreamedKelsundTest, MarksSamplesOutsideTheAllowedRange) {
   boot();
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
