@@ -221,6 +221,7 @@ void DisplayLink::handle_call(Stream& stream, LinkMessage message) {
   const auto answer = answers_.find(header.selector);
   serving_.push_back(&stream);
   ++stream.depth;
+  if (before_answer) before_answer();
   if (answer == answers_.end() ||
       !answer->second(place.subspan(sizeof header, header.input_length), place.last(header.output_length)))
     throw std::runtime_error("the simulated host does not implement the display's call " +

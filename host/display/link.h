@@ -27,6 +27,7 @@ class DisplayLink {
   Result call(Call<code, Result(Arguments...)> call, std::type_identity_t<Arguments>... arguments) {
     return call.invoke([this](auto input, auto output) { send_call(code, input, output); }, arguments...);
   }
+  std::function<void()> before_answer;  // called for each call of the firmware; may let time pass
   const link_region::State& state() const { return region_.at<link_region::State>(link_region::kState); }
   // Makes a call with any record, even an invalid one.
   void send_call(u32 selector, std::span<const u8> input, std::span<u8> output);

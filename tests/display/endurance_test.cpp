@@ -49,7 +49,7 @@ INSTANTIATE_TEST_SUITE_P(
         // service ends while the panel's brightness is being set.
         RandomHostOptions{.name = "WithoutAPanel", .boot_arguments = "gxv_vistub=1", .seed = 3002},
         RandomHostOptions{.name = "WithAPanelThatFlashes", .protects_from_flash = true},
-        RandomHostOptions{.name = "CountingItsWear", .counts_wear = true},
+        RandomHostOptions{.name = "CountingItsWear", .counts_wear = true, .is_busy = true},
         RandomHostOptions{
             .name = "BehindACable",
             .boot_arguments =

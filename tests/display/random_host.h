@@ -19,6 +19,7 @@ namespace host {
 struct RandomHostOptions {
   const char *name, *boot_arguments = "", *image = "dispfw";
   bool protects_from_flash = false, counts_wear = false, is_external = false;
+  bool is_busy = false;  // the host answers calls late, and the coprocessor handles interrupts late
   u32 seed = 1;
 };
 
@@ -48,6 +49,11 @@ class RandomHost : public DisplayMachine {
     }
     if (is_external_) plug();
     if (options.counts_wear) driver.start_burn_in_tracking();
+    if (!options.is_busy) return;
+    chip.delay_interrupts([this] { return pick(100) * soc::kMicrosecond; });
+    driver.link.before_answer = [this] {
+      if (chance(4)) session.run_for(pick(30) * soc::kMillisecond);
+    };
   }
 
   void perform_random_action() {
