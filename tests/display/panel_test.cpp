@@ -11,6 +11,7 @@ namespace {
 struct Display : host::DisplayMachine {
   explicit Display(std::string_view boot_arguments = "") {
     session.image.patches().set('bArg', std::string("gxv_vistub=1 ").append(boot_arguments));
+    panel.starts_black = true;  // most tests change its brightness, but show no picture
     session.boot();
   }
   bool has_device() { return host::AvSession::find(sessions(39), "pyxav-device-zorc"); }
