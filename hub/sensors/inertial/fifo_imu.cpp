@@ -236,7 +236,7 @@ IoStatus FifoImu::update_fifo_settings(u32 latency) {
     max_latency = std::min(max_latency, sensor.rates.max_latency);
   });
   notifies_batch_period_ |= fifo_.set_entries_per_wakeup(max_latency / fifo_entry_interval());
-  fifo_.set_expected_period(fifo_divisor_ * base_interval_);
+  notifies_batch_period_ |= fifo_.set_entry_interval(fifo_divisor_ * base_interval_);
   return status;
 }
 

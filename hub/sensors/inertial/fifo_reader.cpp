@@ -18,9 +18,10 @@ bool FifoReader::pop_frame(u64& time) {
   return true;
 }
 
-void FifoReader::set_expected_period(u32 interval) {
-  interval_ = interval;
+bool FifoReader::set_entry_interval(u32 interval) {
+  const u32 before = std::exchange(interval_, interval);
   update();
+  return before != interval;
 }
 
 void FifoReader::update() {

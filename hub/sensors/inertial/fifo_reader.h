@@ -53,7 +53,8 @@ class FifoReader {
   // Sets how many entries are collected before the driver is called. Only whole frames are collected, and at least one.
   // Returns whether the number of whole frames in `entries` has changed since the last call.
   bool set_entries_per_wakeup(u32 entries);
-  void set_expected_period(u32 interval);  // interval between two entries in microseconds
+  // Sets the interval between two entries in microseconds. Returns whether it has changed.
+  bool set_entry_interval(u32 interval);
   u32 entries_per_wakeup() const { return frames_per_wakeup() * watermark_; }
 
  private:

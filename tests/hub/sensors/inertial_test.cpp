@@ -65,6 +65,32 @@ TEST_P(InertialSensor, MeasuresTheWristsMotion) {
       0.11);  // an error of one step of the sensor on each of the three axes, in degrees a second
 }
 
+TEST_P(InertialSensor, AnnouncesTheBatchPeriodOfEachRate) {
+  constexpr soc::Time kSameBatch = soc::kMillisecond;
+  u32 batches = 0;
+  soc::Time last = 0;
+  accelerometer.on_report = [&](const host::HubReport&) {
+    batches += machine.chip.now() - std::exchange(last, machine.chip.now()) > kSameBatch;
+  };
+  for (const u32 interval : {5'000, 1'250, 2'500}) {
+    request(accelerometer, kReportInterval, interval);
+    session.run_for(soc::kSecond);
+    batches = 0;
+    session.run_for(2 * soc::kSecond);
+    const u32 period = Reader(accelerometer.get(kBatchPeriod).data).read<u32>();
+    EXPECT_NEAR(batches, 2'000'000 / period, 1) << interval;
+  }
+}
+
+// Some chips switch the gyroscope off with a delay.
+TEST_P(InertialSensor, AnnouncesTheGyroscopesBatchPeriodAfterAShortPause) {
+  for (host::HubService* sensor : {&accelerometer, &gyroscope}) request(*sensor, kReportInterval, 5'000);
+  session.run_for(soc::kSecond);
+  for (const u32 interval : {0, 5'000}) request(gyroscope, kReportInterval, interval);
+  session.run_for(soc::kSecond);
+  EXPECT_EQ(gyroscope.get(kBatchPeriod).data, accelerometer.get(kBatchPeriod).data);
+}
+
 // The sensor runs at the rate that the faster of its two clients needs. The slower client must still get real samples
 // with their exact times, and no later than requested.
 TEST_P(InertialSensor, SlowClientGetsSamplesOnTimeDespiteAFasterClient) {

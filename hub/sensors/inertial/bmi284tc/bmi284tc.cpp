@@ -118,6 +118,8 @@ void Bmi284tc::enter_gyroscope_state(u32 state) {
     case kSwitching:
       if (disturbs && !has_gyroscope_wait_ended()) return gyroscope_switch_.request(kWaiting, kPause);
       ignore(enable_sensor_part(HMXImuDriver::kGyroscope, gyroscope_switch_.target_state()));
+      // If its rates were set before it was switched on, its clients do not have the batch period yet.
+      if (gyroscope_.rates.report && std::exchange(notifies_batch_period_, false)) notify_batch_period();
       return gyroscope_switch_.request(kIdle);
     default: KSQ_abort("invalid state %d", state);
   }
