@@ -171,8 +171,8 @@ void register_wrist_accel_client() {
 
 IoStatus enable_wrist_motion_reports(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
+  ends_motion = !on && (ends_motion || wrist_settings.sends_motion);
   wrist_settings.sends_motion = on;
-  ends_motion = !on;
   if (on) {
     accel_svc_request_start(kMotionClientId, kAccelPeriodMicroseconds, kAccelLatencyInSamples);
     accel_svc_client_enable(kAccelWristClientId, 1);

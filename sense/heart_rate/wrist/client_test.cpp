@@ -97,6 +97,18 @@ TEST(WristClient, SendsNoAccelerationFromBeforeAPause) {
   }
 }
 
+// A restarted host may disable the reports although they are already off. Other clients' samples then still arrive.
+TEST(WristClient, SendsOneLastReportIfTheHostDisablesThemTwice) {
+  const accel_sample sample{.z = 65536};
+  EXPECT_EQ(enable_wrist_motion_reports(1), IoStatus::ok);
+  reports.clear();
+  for (u32 i = 0; i < 2; ++i) {
+    EXPECT_EQ(enable_wrist_motion_reports(0), IoStatus::ok);
+    wrist_accel_client(&sample);
+  }
+  EXPECT_EQ(reports.size(), 1u);
+}
+
 // While the wrist client stops the accelerometer's samples, the host's thread can enable the reports again. The client
 // must then restart the samples.
 TEST(WristClient, RestartsTheAccelerometerWhenReportsAreReenabled) {
