@@ -53,7 +53,7 @@ IoStatus Ct836::start(RunLoop& main) {
 
 IoStatus Ct836::request(u8 mode) {
   HMX_log(kLogDebug, "%s: REQUEST: mode = %d _enabled = %d, _current = %d", kName, mode, is_on_, mode_);
-  if (mode != kOff) return mode == mode_ ? IoStatus::ok : turn_on(mode);
+  if (mode != kOff) return mode == mode_ && samples_.is_armed() ? IoStatus::ok : turn_on(mode);
   if (has_clients()) return IoStatus::ok;
   return is_in_burst_ ? IoStatus::error : turn_off();
 }
@@ -77,11 +77,13 @@ IoStatus Ct836::turn_on(u8 mode) {
   median_.clear();  // the light may have changed while the sensor was off
   updatePowerAccounting(true);
   if (!is_in_burst_) burst_start_ = 0;
-  const IoStatus status =
-      begin(mode == kBurst ? calibration_.hint_interval : calibration_.reference_interval);
+  const u32 interval = mode == kBurst ? calibration_.hint_interval : calibration_.reference_interval;
+  const IoStatus status = begin(interval);
   if (status == IoStatus::ok) return status;
-  mode_ = kOff;  // so that the next request starts the chip again
-  update_expected_sample_period();
+  // For clients, which may not repeat their requests, restart() tries again.
+  if (!has_clients() || is_one_shot_mode_) mode_ = kOff;
+  ignore_samples();
+  expect_interval(interval);
   return HMX_failure(status);
 }
 
@@ -124,14 +126,17 @@ void Ct836::ignore_samples() {
 }
 
 IoStatus Ct836::setInterval(u32 interval) {
-  const u8 code = light_measurement_period_code(interval);
-  const IoStatus status = write(kMeasurementPeriod, code);
+  const IoStatus status = write(kMeasurementPeriod, light_measurement_period_code(interval));
   if (status != IoStatus::ok) ignore_samples();
   handleData();  // a waiting sample was measured with the previous period
-  period_code_ = code;
+  expect_interval(interval);
+  return status;
+}
+
+void Ct836::expect_interval(u32 interval) {
+  period_code_ = light_measurement_period_code(interval);
   interval_ = interval * 1000;
   update_expected_sample_period();
-  return status;
 }
 
 // Starts a burst of measurements: the display may be needed soon, and its brightness has to match the light.
@@ -259,9 +264,11 @@ IoStatus Ct836::handle_client_interval(Client client, Bytes data) {
     primaryActive = interval;
     if (!interval) return has_clients() ? IoStatus::ok : request(kOff);
     ALS_LOG("Setting report interval=%u", interval);
-    if (mode_ == kOff)
-      if (const IoStatus status = request(kMeasuring); status != IoStatus::ok) return status;
-    return setInterval(interval);
+    const bool is_measuring = mode_ != kOff && samples_.is_armed();
+    const IoStatus status = is_measuring ? IoStatus::ok : request(kMeasuring);
+    if (status == IoStatus::ok) return setInterval(interval);
+    expect_interval(interval);  // restart() uses this interval
+    return status;
   }
   const u32 interval = data.size() == sizeof(u16) ? reader.read<u16>() : reader.read<u32>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);

@@ -59,6 +59,7 @@ class Ct836 final : public AmbientLight {
   IoStatus turn_off();
   IoStatus turn_on(u8 mode);
   IoStatus begin(u32 interval);
+  void expect_interval(u32 interval);
   void update_expected_sample_period();
   void restart();
   void ignore_samples();

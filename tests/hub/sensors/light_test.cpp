@@ -159,6 +159,15 @@ TEST_F(Light, IsMeasuredCorrectlyAfterTheSensorDidNotAnswerANewSetting) {
   }
 }
 
+TEST_F(Light, IsMeasuredAlthoughTheSensorDidNotAnswerTheFirstRequest) {
+  EXPECT_EQ(light.set(kReportInterval, u16{0}), IoStatus::ok);
+  chip.answers = false;
+  EXPECT_NE(light.set(kReportInterval, u16{200}), IoStatus::ok);
+  chip.answers = true;
+  measure(soc::kSecond);
+  EXPECT_NEAR(static_cast<double>(measure(2 * soc::kSecond).size()), 10, 1);
+}
+
 TEST_F(Light, HostCanRetryARequestThatTheSensorDidNotAnswer) {
   u32 samples = 0;
   chip.on_sample = [&](soc::Time) { ++samples; };
