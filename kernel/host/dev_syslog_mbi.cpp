@@ -36,6 +36,7 @@ struct SyslogDevice : KSQ_dev_handle {
   void on_power_changed(const KSQ_power_change& change, bool other_side_is_on);
   void on_host_wakeup();
   void announce();
+  void repeat_lost_notifications();
   void send(u64 message) const;
   void copy_early_entries();
   void on_host_sleep();
@@ -57,7 +58,9 @@ struct SyslogDevice : KSQ_dev_handle {
   KSQ_event_source source{};
   bool is_remote_awake = false;  // new entries are written to the host's ring
   bool announced = false;        // the ring's layout was sent to the host
-  u32 parameters[2]{};           // sent by the host, but not used
+  // The host has stopped the endpoint, and may have discarded notifications that it had not handled yet.
+  bool may_have_lost_notifications = false;
+  u32 parameters[2]{};  // sent by the host, but not used
 };
 
 KSQ_METHODS kSyslogMethods[] = {method<&SyslogDevice::control>, _ksq_dev_bad_method, _ksq_dev_bad_method,
@@ -77,6 +80,7 @@ u32 serve_endpoint(void* context) {
   auto* self = static_cast<SyslogDevice*>(context);
   for (SyslogRequest request; KSQ_mbi_endpoint_receive_msg(self->endpoint, &request.word, 0) == KSQ_ST_OK;)
     self->receive(request);
+  self->repeat_lost_notifications();
   return 0;
 }
 
@@ -126,7 +130,14 @@ KSQ_status SyslogDevice::start(u32 route, KSQ_workloop* workloop) {
   };
   status = KSQ_mbi_endpoint_attach(endpoint, wake_server, this);
   if (status != KSQ_ST_OK) return status;
-  const auto on_change = [](void* context, bool) { ignore(_ksq_thread_wakeup_all(context)); };
+  const auto on_change = [](void* context, bool started) {
+    auto* const self = static_cast<SyslogDevice*>(context);
+    if (started)
+      ignore(_ksq_event_source_signal(&self->source));
+    else
+      self->may_have_lost_notifications = true;
+    ignore(_ksq_thread_wakeup_all(self));
+  };
   status = _ksq_mbi_endpoint_watch(endpoint, on_change, this);
   if (status != KSQ_ST_OK) return status;
   const auto own_change = [](void* context, const KSQ_power_change& change) {
@@ -273,11 +284,23 @@ void SyslogDevice::copy_early_entries() {
   host.reset(count);
 }
 
+// After the host has started the endpoint again, notifies it of all entries that it has not acknowledged. It would
+// never acknowledge those whose notifications it has discarded, so the ring would remain full.
+void SyslogDevice::repeat_lost_notifications() {
+  if (!may_have_lost_notifications || !is_remote_awake || !_ksq_mbi_endpoint_is_started(endpoint)) return;
+  may_have_lost_notifications = false;
+  const SyslogRing& ring = active();
+  const u32 end = ring.write_index();
+  for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot))
+    if (ring.is_readable(slot)) ignore(_ksq_mbi_endpoint_answer(endpoint, entry_ready_message(slot)));
+}
+
 void SyslogDevice::on_host_wakeup() {
   if (!KSQ_syslog_settings.shared_mode && host_buffer) host.reset();
   if (!announced) announce();
   const LockGuard guard(lock);
   if (!KSQ_syslog_settings.shared_mode) copy_early_entries();
+  may_have_lost_notifications = false;
   SyslogRing& ring = active();
   const u32 end = ring.write_index();
   for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot)) send(entry_ready_message(slot));

@@ -162,6 +162,24 @@ TEST(Log, DoesNotWaitForAHostThatHasStoppedTheEndpoint) {
   EXPECT_GT(machine.read[kSlowThread].size(), before + 5);
 }
 
+// When the host stops the endpoint, it discards the notifications about the lines that it has not read.
+TEST(Log, ContinuesAfterTheHostRestartsTheEndpoint) {
+  Machine machine({});
+  machine.session.management.switches_on = true;
+  machine.reads = false;
+  machine.session.boot();
+  machine.session.run_for(2 * soc::kMillisecond);  // now the ring is full, and a thread waits for space
+  machine.session.management.stop(KSQ_EP_SYSLOG);
+  machine.session.run_for(soc::kMillisecond);
+
+  machine.in_use.clear();
+  machine.reads = true;
+  machine.session.management.start(KSQ_EP_SYSLOG);
+  machine.session.run_for(5 * soc::kMillisecond);
+  EXPECT_GT(machine.read[kSlowThread].size(), 10u);
+  machine.switch_host(KSQ_POWER_SLEEP);
+}
+
 TEST(Log, ContinuesAfterTheHostRevertsItsSleepAtOnce) {
   Machine machine({});
   machine.session.management.switches_on = true;
