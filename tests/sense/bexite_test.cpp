@@ -305,6 +305,24 @@ TEST_F(BexiteTest, EndOfDirectControlCancelsAWaitingStart) {
   EXPECT_EQ(get(50), Bytes{0});
 }
 
+// The host can select other ways of measuring, with which the algorithms do not work.
+TEST_F(BexiteTest, HeartRateWorksAfterTheHostHasMeasuredInOtherWays) {
+  constexpr u8 kDirect = 48, kModes[] = {52, 68}, kSampleModes[] = {54, 70}, kBeatMode = 6, kBeat = 0x88;
+  for (const u8 report : kModes) set(report, {1});
+  for (const u8 report : kSampleModes) set(report, {0});
+  set(49, {1});
+  set(kDirect, {0});
+  machine.session.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(host.set(kTelurix, 0, {kBeatMode}).status, IoStatus::ok);
+  EXPECT_TRUE(machine.session.run_until(
+      [&] {
+        return std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
+          return report.interface == kTelurix && report.bytes[0] == kBeat;
+        });
+      },
+      5 * soc::kSecond));
+}
+
 // A host can give up before it has sent its commands or fetched the registers that it has read. The next host must not
 // find them.
 TEST_F(BexiteTest, DirectControlBeginsWithoutAnEarlierHostsCommandsAndValues) {

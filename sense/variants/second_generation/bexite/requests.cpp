@@ -23,6 +23,7 @@ constexpr u32 kWindowFunctionWordCount = 256;
 IoStatus require_manual_mode() { return bexite_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
 
 IoStatus set_manual_mode(const u8& on) {
+  constexpr u32 kBothPhotodiodeHalves = 2;
   if (on > 1) return IoStatus::bad_argument;
   if (bexite_pri.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
@@ -35,7 +36,10 @@ IoStatus set_manual_mode(const u8& on) {
   for (u32 resource = 0; resource < kBexiteResourceCount; ++resource) {
     bexite_pri.request_stop(resource);  // the host's last start may still be waiting
     ignore(bexite_pri_set_slot_count(resource, 0, false));
+    // The algorithms rely on these settings, which only the host changes.
+    bexite_regs.set(kBexiteSampleMode[resource], kBothPhotodiodeHalves);
   }
+  ignore(bexite_pri_set_mode_preset(0, 0));
   optical_restart_modes();
   bexite_pri.is_direct = false;
   const IoStatus status = result_to_io_status(bexite_pri_apply());
