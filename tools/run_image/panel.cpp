@@ -53,6 +53,7 @@ void show_panel() {
   machine.session.boot();
   host::PanelDriver driver(machine);
   soc::MipiPanel& panel = machine.panel;
+  panel.starts_black = true;  // its brightness changes, but it receives no picture
   const auto run = [&](const char* what, auto action) {
     const soc::Time start = machine.chip.now();
     const IoStatus status = action();
