@@ -358,6 +358,18 @@ TEST_F(RunModeManager, PipeIsResetWhenTheControllerRequestsIt) {
   }
 }
 
+// The reset ends a frame that the controller has lost. The host may wait for the next frame before it sends another one.
+TEST_F(RunModeManager, ResetDoesNotStopWaitingFrames) {
+  constexpr u32 kPipe = 20, kNeedsReset = 16;
+  EXPECT_EQ(set_normal(true), CallStatus());
+  finish_startup();
+  controller.drops_next_frame = true;
+  driver.show({}, 1);
+  const u32 next = driver.show({}, 2);
+  controller.send_event(kPipe, kNeedsReset);
+  EXPECT_TRUE(driver.wait(next).is_shown);
+}
+
 // The host does not notice the reset, so it does not set the brightness again.
 TEST_F(RunModesWithPanel, ResetKeepsTheHostsBrightness) {
   constexpr u32 kPipe = 20, kNeedsReset = 16;

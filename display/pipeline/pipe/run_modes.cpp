@@ -152,6 +152,7 @@ void RunModeManager::reset_display() {
   is_resetting_ = true;
   framebuffer_.reset_display_gated();
   is_resetting_ = false;
+  framebuffer_.kick_swap_begin();  // other swaps may have waited for the frame that the reset has ended
 }
 
 // --- Steps from mode to mode -----------------------------------------------------------------------------------------
