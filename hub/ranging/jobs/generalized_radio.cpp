@@ -40,6 +40,7 @@ IoStatus BEVGeneralizedRangingJob::handle_rejected_start(const RhunePacketRecord
     RHUNE_ERROR("[GR] RngEnbl failed with %x. Scheduling restart. Tkt: %d", response.status, request.ticket);
   else
     RHUNE_ERROR("[GR] RngEnbl failed. Err: 0x%X Tkt: %d", response.status, request.ticket);
+  restarts_ = comes_again;
   ignore(remove_rejected_session(response.session, "[GR] Failed to cleanup task"));
   return comes_again ? scheduleRestart("RngRsp") : IoStatus::error;
 }

@@ -300,6 +300,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_completion(const RhunePacketRecord& rec
   if (task->is_starting() && task->session != RhuneSchedulerTask::SessionState::none) {
     RHUNE_LOG("RngCmplt| Session %d has started anew.", record.session);
     task->session = RhuneSchedulerTask::SessionState::none;  // only the previous session has ended
+    task->unreported_end = record.at<u16>(24);
     return IoStatus::ok;
   }
   if (task->owner) return task->owner->handleRangeComplete(record);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/bytes.h"
 #include "hub/ranging/jobs/job.h"
 #include "hub/ranging/log.h"
 
@@ -177,6 +178,7 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
   task.pending_command.reset();
   if (is_start && !status) {
     task.session = SessionState::ranging;
+    task.unreported_end = 0;
   } else if (is_start) {
     task.target = DesiredState::none;
     if (task.session != SessionState::ending) task.session = SessionState::none;
@@ -232,8 +234,11 @@ IoStatus RhuneScheduler::cleanupCompletedTask(u32 session) {
 }
 
 IoStatus RhuneScheduler::remove_rejected_task(u32 session) {
-  const RhuneSchedulerTask* const task = find(session);
-  return task && task->session == SessionState::ending ? IoStatus::ok : cleanupCompletedTask(session);
+  RhuneSchedulerTask* const task = find(session);
+  if (task && task->session == SessionState::ending) return IoStatus::ok;
+  if (!task || !task->owner || !task->unreported_end) return cleanupCompletedTask(session);
+  const RangeCompleteEvent end{.session = task->id, .reason = task->unreported_end};
+  return task->owner->handleRangeComplete(RhunePacketRecord::of(bytes_of(end)));
 }
 
 void RhuneScheduler::resetAllTasks() {

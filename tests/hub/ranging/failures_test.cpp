@@ -94,6 +94,23 @@ TEST_F(RangingFailures, ASessionCanEndBeforeTheRadioAnswersItsStart) {
   EXPECT_EQ(radio.session_count(), 1u);
 }
 
+// The radio refuses to start a session again until its last cycle is complete.
+TEST_F(RangingFailures, TheEndOfASessionIsReportedDespiteALateRefusalToRestartIt) {
+  radio.end_delay = 80 * soc::kMillisecond;
+  radio.lateness = 90 * soc::kMillisecond;
+  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind), IoStatus::ok);
+  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+  run(50);
+  EXPECT_EQ(ranging.stop(1), IoStatus::ok);
+  run(5);
+  inject_fault(kStartPeer, Fault::late);
+  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+  run(5);
+  events();
+  run(100);
+  EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::ended, RhuneJobEvent::completed}}));
+}
+
 TEST_F(RangingFailures, ARefusedStopIsRepeated) {
   for (const bool is_cancelled : {false, true}) {
     range(1);
