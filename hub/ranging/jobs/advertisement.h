@@ -1,6 +1,7 @@
 // Computes when the radio has to start ranging after an advertisement.
 #pragma once
 #include <optional>
+#include <utility>
 
 #include "hub/ranging/supervisor/service_handle.h"
 
@@ -16,3 +17,16 @@ constexpr u32 kResponderStartUncertainty = 3000;
 bool sendScheduleUAPCommand(RhuneSupervisorDelegate& delegate, RhuneServiceHandle& radio,
                             const RhuneAdvertisementEvent& event, u16 session);
 bool sendScheduleGRUAPCommand(RhuneServiceHandle& radio, u16 session, u8 parameter, u64 start);
+
+// An update of a session, which ends with an event of the radio. Another update can only begin afterwards. If the event
+// was lost, or came before the answer to the command, the update counts as ended after a second.
+class SessionUpdate {
+ public:
+  void begin() { start_ = HMX_get_time(); }
+  bool end() { return std::exchange(start_, 0); }  // returns false if there was no update
+  bool is_pending() const { return start_ && HMX_get_time() - start_ < kMaxDuration; }
+
+ private:
+  static constexpr u64 kMaxDuration = 1'000'000;  // in microseconds
+  u64 start_ = 0;
+};

@@ -55,7 +55,8 @@ IoStatus BEVGeneralizedRangingJob::stop_session(bool notifies_host, bool& is_don
 // Handles the end of a session. The radio reports the end twice, by a response and by an event. Whichever arrives first
 // changes `state_`, so that the other one has no effect.
 void BEVGeneralizedRangingJob::end_session() {
-  is_ranging_ = has_update_ = awaits_subrate_ = false;
+  is_ranging_ = awaits_subrate_ = false;
+  update_.end();
   missed_cycles_ = 0;
   interval_.reset();
   if (state_ == State::starting) state_ = State::waiting_for_trigger;
@@ -242,7 +243,7 @@ bool BEVGeneralizedRangingJob::schedule_session(RhuneSchedulerTask& task, u64 st
 void BEVGeneralizedRangingJob::update(const RhuneAdvertisementEvent& event) {
   const RhuneSchedulerTask* const task = find_task();
   if (!task) return RHUNE_ERROR("[GR] no taskRef. Can't schedule UAP. Tkt: %d", request.ticket);
-  if (has_update_) return;
+  if (update_.is_pending()) return;
   const auto start = compute_initiator_timing(context_.delegate, event);
   if (!start) return RHUNE_ERROR("Initiator time conversion failed. Tkt: %d", request.ticket);
   if (sendScheduleGRUAPCommand(context_.radio, task->id, request.byte(57), *start)) return;

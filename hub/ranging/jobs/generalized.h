@@ -101,7 +101,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   u64 last_activity_ = 1, last_data_ = 0, missed_cycles_ = 0;
   bool restarts_ = false;  // the job stops the session only to restart it; the host is not notified
   bool restarts_after_stop_ = false;  // the host has started the job again while it was stopping
-  bool has_update_ = false;
+  SessionUpdate update_;
 
   u8 subrate_ = 0, wanted_subrate_ = 0;
   bool awaits_subrate_ = false;

@@ -126,11 +126,12 @@ IoStatus BEVGeneralizedRangingJob::handle_cycle_end(const RhunePacketRecord& eve
 }
 
 void BEVGeneralizedRangingJob::handle_update_response(const RhunePacketRecord& response) {
-  has_update_ = !response.status;
-  if (response.status) report_failed_update("rsp, ", response.status);
+  if (!response.status) return update_.begin();
+  update_.end();
+  report_failed_update("rsp, ", response.status);
 }
 bool BEVGeneralizedRangingJob::handle_update_complete(const RhunePacketRecord& event) {
-  if (!std::exchange(has_update_, false)) return false;
+  if (!update_.end()) return false;
   if (event.status) report_failed_update("", event.status);
   return true;
 }

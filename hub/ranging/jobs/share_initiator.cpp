@@ -24,13 +24,13 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
       RHUNE_ERROR("BEVRhuneP2SInitiatorJob: Failed to convert time.");
       return report_error(RangingStatus::job_not_started, RangingErrorDetail::time_not_converted);
     }
-    may_update_ = true;
+    update_.end();
     const IoStatus status = context_.scheduler.runTask(*task, *start, 0);
     if (status == IoStatus::ok) return publish_event(RhuneJobEvent::started, 2);
     report_error(RangingStatus::task_not_spawned, RangingErrorDetail::task_not_run, static_cast<u32>(status));
   }
 
-  void on_update_finished() override { may_update_ = true; }
+  void on_update_finished() override { update_.end(); }
 
   IoStatus stopJob() override {
     is_ranging_ = false;
@@ -66,16 +66,15 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
  private:
   // Schedules an update of the session after an advertisement. There can be only one scheduled update at a time.
   void update(const RhuneSchedulerTask& task, const RhuneAdvertisementEvent& event) {
-    if (!std::exchange(may_update_, false)) return;
-    if (sendScheduleUAPCommand(context_.delegate, context_.radio, event, task.id)) return;
+    if (update_.is_pending()) return;
+    if (sendScheduleUAPCommand(context_.delegate, context_.radio, event, task.id)) return update_.begin();
     report({.status = RangingStatus::update_not_scheduled, .arguments = {task.id}});
-    may_update_ = true;
   }
   void report_error(RangingStatus status, RangingErrorDetail detail, s64 argument = 0) {
     report({.status = status, .detail = detail, .arguments = {request.ticket, argument}});
   }
 
-  bool may_update_ = true;
+  SessionUpdate update_;
 };
 
 constinit JobPool<BEVRhuneP2SInitiatorJob, 1> initiator_jobs;

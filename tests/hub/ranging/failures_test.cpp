@@ -253,6 +253,26 @@ TEST_F(RangingFailures, RefusedSessionUpdateIsRetriedAtTheNextAdvertisement) {
   EXPECT_EQ(radio.updates, 2u);
 }
 
+// The radio's reports about updates can be late or lost.
+TEST_F(RangingFailures, MissingReportsAboutUpdatesDoNotPreventFurtherUpdates) {
+  u32 updates = 0;
+  radio.fault = [&](u32 command) {
+    updates += command == kUpdateShared || command == kUpdateGeneralizedSession;
+    return Fault::none;
+  };
+  ServiceRequest request = general(1);
+  request.kind = request.has_updates = 1;
+  EXPECT_EQ(ranging.request(request), IoStatus::ok);
+  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+  EXPECT_EQ(ranging.request(2, Ranging::kSharedKeySessionKind), IoStatus::ok);
+  for (const u32 expected : {0, 2, 4}) {  // the first advertisements start the sessions
+    for (const u8 type : {kGeneral, kSharing})
+      EXPECT_EQ(ranging.simulate_advertisement(false, 9, type), IoStatus::ok);
+    run(1'100);
+    EXPECT_EQ(updates, expected);
+  }
+}
+
 TEST_F(RangingFailures, TheRadioMaySleepAfterTheLastJobDespiteLostAnswers) {
   EXPECT_EQ(ranging.service().set(kAllowN7Sleep, u8{1}), IoStatus::ok);
   range(1);
