@@ -44,7 +44,10 @@ void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
   };
   switch (id) {
     case kRadioHello: RHUNE_DEBUG("Got hello response"); return publish(HostReportKind::hello, record);
-    case kRadioSleep: RHUNE_DEBUG("_handleFWResponse SleepEnable"); return report_if_failed(record.status);
+    case kRadioSleep:
+      RHUNE_DEBUG("_handleFWResponse SleepEnable");
+      must_send_sleep_ |= record.status != kRadioOk;  // sent again when a session has ended
+      return report_if_failed(record.status);
     case kUpdateSharedSession:
       if (record.status) finish_shared_session_update();
       return report_if_failed(record.status);
@@ -177,7 +180,11 @@ void log_missing_job(u32 event, u16 ticket) {
 IoStatus VelkoBEVRhuneSupervisor::handle_event(const RhunePacketRecord& record, u64 size) {
   const u32 id = record.id();
   switch (id) {
-    case kRangingComplete: return handle_completion(record);
+    case kRangingComplete: {
+      const IoStatus status = handle_completion(record);
+      send_sleep_setting();
+      return status;
+    }
     case kUnknownEvent205: publish(HostReportKind::unknown_event205, record, size); return IoStatus::ok;
     case kUnknownEvent209: publish(HostReportKind::unknown_event209, record, size); return IoStatus::ok;
     case kSharedSessionUpdated: finish_shared_session_update(); return IoStatus::ok;

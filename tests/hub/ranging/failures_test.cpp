@@ -11,7 +11,7 @@ namespace {
 using Fault = soc::RangingRadio::Fault;
 
 // Commands to the radio.
-constexpr u32 kStop = 0x03, kStartPeer = 0x10, kUpdateShared = 0x14, kStartFira = 0x40;
+constexpr u32 kStop = 0x03, kSleep = 0x06, kStartPeer = 0x10, kUpdateShared = 0x14, kStartFira = 0x40;
 
 struct RangingFailures : RangingTest {
   void inject_fault(u32 command, Fault fault) {  // affects only the next such command
@@ -293,6 +293,17 @@ TEST_F(RangingFailures, TheRadioMaySleepAfterTheLastJobDespiteLostAnswers) {
   ranging.open();
   run(10);
   EXPECT_FALSE(radio.may_sleep) << "there is still a job";
+}
+
+// The radio may refuse to sleep until the session's last cycle is complete.
+TEST_F(RangingFailures, TheRadioMaySleepAfterTheLastSessionDespiteARefusal) {
+  EXPECT_EQ(ranging.service().set(kAllowN7Sleep, u8{1}), IoStatus::ok);
+  radio.end_delay = 80 * soc::kMillisecond;
+  range(1);
+  inject_fault(kSleep, Fault::refused);
+  EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
+  run(100);
+  EXPECT_TRUE(radio.may_sleep);
 }
 
 TEST_F(RangingFailures, TheRadioMaySleepOnlyWithoutJobsHoweverItsSettingsChange) {
