@@ -76,8 +76,8 @@ u64 RangingRadio::ticks() const {
 double RangingRadio::speed() const { return kRadioTicksPerMicrosecond * (1 + drift / 1e6) / kMicrosecond; }
 
 void RangingRadio::power_on() {
-  reset();
-  set_status(kReady);
+  if (!status_) return set_status(kReady);
+  if (status_ != kResetDone) reset();
 }
 
 void RangingRadio::reset() {
