@@ -83,7 +83,7 @@ class BEVRhuneJob {
   bool should_keep_ranging() const;  // whether the session is active and has not been requested to stop
 
   // Sets `is_ranging_` after a successful measurement, and returns whether it is the first one of the session. Ignores
-  // the last measurement of a session that the radio has already stopped.
+  // the last measurements of a session that has been requested to stop.
   bool begins_ranging();
 
   // These functions are used by several kinds of jobs to handle the radio's messages. `log_prefix` identifies the job's

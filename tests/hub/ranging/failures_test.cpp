@@ -111,6 +111,20 @@ TEST_F(RangingFailures, TheEndOfASessionIsReportedDespiteALateRefusalToRestartIt
   EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::ended, RhuneJobEvent::completed}}));
 }
 
+// The radio can send a measurement just before it receives the command to stop.
+TEST_F(RangingFailures, AMeasurementDuringAStopIsNotReportedAsANewStart) {
+  EXPECT_EQ(ranging.request(1, Ranging::kSharedKeySessionKind), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kSharing), IoStatus::ok);
+  run(50);
+  events();
+  radio.completes_cycle = true;
+  inject_fault(kStop, Fault::late);
+  EXPECT_EQ(ranging.stop(1), IoStatus::ok);
+  run(50);
+  EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::stopped, 0},
+                                          {1, RhuneJobEvent::ended, RhuneJobEvent::completed}}));
+}
+
 TEST_F(RangingFailures, ARefusedStopIsRepeated) {
   for (const bool is_cancelled : {false, true}) {
     range(1);
