@@ -486,6 +486,24 @@ TEST(GpuRecovery, IsNotCausedByWorkThatWaitsForMemoryAgain) {
   EXPECT_EQ(machine.recoveries.count, 0u);
 }
 
+// The host does not read the firmware's events. When their ring is full, the firmware waits for some time, and then
+// performs two checks immediately after each other. Running work makes no progress between them.
+TEST(GpuRecovery, IsNotCausedByADelayedCheck) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  machine.driver.settings.event_classes = ~0u;
+  machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  const host::GpuStamp stamp = queue.submit({.duration = 300 * soc::kMillisecond});
+  machine.session.run_for(soc::kMillisecond);
+  machine.session.mailbox.enable_reading(false);
+  machine.session.run_for(200 * soc::kMillisecond);
+  machine.session.mailbox.enable_reading(true);
+  ASSERT_TRUE(machine.wait_for(stamp));
+  EXPECT_EQ(machine.recoveries.count, 0u);
+}
+
 // While the first vertex work waits for memory, the second one starts so slowly that the firmware suspects a hang. After
 // its end, nothing makes progress any more, but the firmware must still read the host's answer.
 TEST(GpuRecovery, IsNoLongerSuspectedWhenTheRestWaitsForMemory) {
