@@ -19,6 +19,7 @@ IoStatus FifoImu::setProperty(u32 key, Bytes data, Client) {
 }
 void FifoImu::on_time_base_changed() {
   accelerometer_.setScaleFactors(time_base_.values.a, time_base_.values.percentage);
+  update_sample_intervals(time_base_.values.a);
 }
 
 IoStatus FifoImu::set(u32 part, const ImuModel::Setting& setting, u32 value) {

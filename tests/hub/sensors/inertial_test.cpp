@@ -157,6 +157,21 @@ TEST_P(InertialSensor, MeasuresCorrectlyWithAnyRangeAndClock) {
   }
 }
 
+// The chip only signals the time of the last sample in a batch.
+TEST_P(InertialSensor, UsesANewTimeBaseWhileItMeasures) {
+  request(accelerometer, kReportInterval, 10'000);
+  session.run_for(soc::kSecond);
+  constexpr std::array<u32, 4> kFastClock{4, 4'500, 200, 4'500};
+  EXPECT_EQ(accelerometer.set(kTimeBaseProperty, kFastClock), IoStatus::ok);
+  session.run_for(100 * soc::kMillisecond);
+  accelerometer.reports.clear();
+  session.run_for(soc::kSecond);
+  std::vector<u64> distances;
+  for (u64 i = 1; i < accelerometer.reports.size(); ++i)
+    distances.push_back(accelerometer.reports[i].time - accelerometer.reports[i - 1].time);
+  EXPECT_GT(std::ranges::count(distances, 9'000), 50);
+}
+
 // Samples that wait in the FIFO were measured with the previous range, or with an earlier one.
 TEST_P(InertialSensor, MeasuresCorrectlyDuringChangesOfTheRange) {
   machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 10}});

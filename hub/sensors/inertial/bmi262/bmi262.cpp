@@ -197,6 +197,7 @@ bool Bmi262::accepts_time_base(const TimeBase::ClockDurations& values) const {
 void Bmi262::on_time_base_changed() {
   constexpr u32 kVersionForWideRange = 4, kWideRange = 16;
   FifoImu::on_time_base_changed();
+  update_sample_intervals(period());
   if (accelerometer_.is_calibrated()) return;
   const bool is_wide = time_base_.version == kVersionForWideRange;
   const u32 range = is_wide ? kWideRange : accelerometer_.full_scale();
