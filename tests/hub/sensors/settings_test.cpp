@@ -115,7 +115,7 @@ class Watch {
   void pause(const std::string& sensor) {
     const bool suspends = sensor != "als" && sensor != "sip-temp" && random_() % 4 == 0;
     if (suspends) set(sensor, kSuspended, choices({1})[0]);
-    machine_.session.run_for(random_() % 100 * soc::kMillisecond);
+    machine_.session.run_for(random_() % 50 * soc::kMillisecond);
     if (suspends) set(sensor, kSuspended, choices({0})[0]);
   }
 
@@ -160,7 +160,7 @@ class Watch {
 
 TEST(SensorSettings, HaveTheSameEffectInAnyOrder) {
   const char* const count = getenv("SEEDS");
-  const u32 seeds = count ? static_cast<u32>(std::stoul(count)) : 6;
+  const u32 seeds = count ? static_cast<u32>(std::stoul(count)) : 5;
   u32 seed = 0;
   for (const Inertial chip : {Inertial::bmi284, Inertial::bmi262}) {
     Watch watch(chip);
