@@ -1,5 +1,6 @@
 #include "kernel/host/dev_syslog_mbi.h"
 
+#include <array>
 #include <cstdlib>
 #include <cstring>
 
@@ -35,8 +36,9 @@ struct SyslogDevice : KSQ_dev_handle {
   void use_host_buffer(u64 address);
   void on_power_changed(const KSQ_power_change& change, bool other_side_is_on);
   void on_host_wakeup();
+  std::array<u64, 2> announcement() const;
   void announce();
-  void repeat_lost_notifications();
+  void repeat_lost_messages();
   void send(u64 message) const;
   void copy_early_entries();
   void on_host_sleep();
@@ -58,8 +60,8 @@ struct SyslogDevice : KSQ_dev_handle {
   KSQ_event_source source{};
   bool is_remote_awake = false;  // new entries are written to the host's ring
   bool announced = false;        // the ring's layout was sent to the host
-  // The host has stopped the endpoint, and may have discarded notifications that it had not handled yet.
-  bool may_have_lost_notifications = false;
+  // The host has stopped the endpoint, and may have discarded messages that it had not handled yet.
+  bool may_have_lost_messages = false;
   u32 parameters[2]{};  // sent by the host, but not used
 };
 
@@ -80,7 +82,7 @@ u32 serve_endpoint(void* context) {
   auto* self = static_cast<SyslogDevice*>(context);
   for (SyslogRequest request; KSQ_mbi_endpoint_receive_msg(self->endpoint, &request.word, 0) == KSQ_ST_OK;)
     self->receive(request);
-  self->repeat_lost_notifications();
+  self->repeat_lost_messages();
   return 0;
 }
 
@@ -135,7 +137,7 @@ KSQ_status SyslogDevice::start(u32 route, KSQ_workloop* workloop) {
     if (started)
       ignore(_ksq_event_source_signal(&self->source));
     else
-      self->may_have_lost_notifications = true;
+      self->may_have_lost_messages = true;
     ignore(_ksq_thread_wakeup_all(self));
   };
   status = _ksq_mbi_endpoint_watch(endpoint, on_change, this);
@@ -252,21 +254,25 @@ void SyslogDevice::send(u64 message) const {
   check(KSQ_mbi_endpoint_send_msg(endpoint, message, KSQ_WAIT_FOREVER));
 }
 
-// Sends the ring's layout to the host, and provides or requests shared memory.
-void SyslogDevice::announce() {
+// Returns the messages with the ring's layout and with its memory, or with a request for memory.
+std::array<u64, 2> SyslogDevice::announcement() const {
   const bool shared_mode = KSQ_syslog_settings.shared_mode;
   SyslogNotification geometry;
   geometry.type = kSyslogBufferLayout;
   geometry.entry_count = shared_mode ? KSQ_syslog_settings.local_entries : KSQ_syslog_settings.host_entries;
   geometry.text_size = KSQ_syslog_settings.text_size;
-  send(geometry.word);
-  if (shared_mode) {
-    send(encode_buffer({_ksq_mc_get_remote_address(local_mapping), local_size}));
-  } else if (!host_buffer) {
-    wants_host_buffer = true;
-    send(encode_buffer({0, round_up(host_buffer_size(), kPageSize)}));
-    wait_until(this, [&] { return host_buffer != nullptr; });
-  }
+  const SharedBuffer memory = shared_mode
+                                  ? SharedBuffer{_ksq_mc_get_remote_address(local_mapping), local_size}
+                                  : SharedBuffer{0, round_up(host_buffer_size(), kPageSize)};
+  return {geometry.word, encode_buffer(memory)};
+}
+
+// Describes the ring to the host, and waits for the host's memory if the ring needs it.
+void SyslogDevice::announce() {
+  wants_host_buffer = !KSQ_syslog_settings.shared_mode;
+  may_have_lost_messages = false;
+  for (const u64 message : announcement()) send(message);
+  wait_until(this, [&] { return !wants_host_buffer; });
   announced = true;
 }
 
@@ -284,15 +290,21 @@ void SyslogDevice::copy_early_entries() {
   host.reset(count);
 }
 
-// After the host has started the endpoint again, notifies it of all entries that it has not acknowledged. It would
-// never acknowledge those whose notifications it has discarded, so the ring would remain full.
-void SyslogDevice::repeat_lost_notifications() {
-  if (!may_have_lost_notifications || !is_remote_awake || !_ksq_mbi_endpoint_is_started(endpoint)) return;
-  may_have_lost_notifications = false;
-  const SyslogRing& ring = active();
-  const u32 end = ring.write_index();
-  for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot))
-    if (ring.is_readable(slot)) ignore(_ksq_mbi_endpoint_answer(endpoint, entry_ready_message(slot)));
+// After the host has started the endpoint again, repeats the request for memory, or the notifications about all entries
+// that the host has not acknowledged. It would never answer the messages that it has discarded.
+void SyslogDevice::repeat_lost_messages() {
+  if (!may_have_lost_messages || !_ksq_mbi_endpoint_is_started(endpoint)) return;
+  const auto repeat = [&](u64 message) { ignore(_ksq_mbi_endpoint_answer(endpoint, message)); };
+  if (wants_host_buffer) {
+    may_have_lost_messages = false;
+    for (const u64 message : announcement()) repeat(message);
+  } else if (is_remote_awake) {
+    may_have_lost_messages = false;
+    const SyslogRing& ring = active();
+    const u32 end = ring.write_index();
+    for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot))
+      if (ring.is_readable(slot)) repeat(entry_ready_message(slot));
+  }
 }
 
 void SyslogDevice::on_host_wakeup() {
@@ -300,7 +312,7 @@ void SyslogDevice::on_host_wakeup() {
   if (!announced) announce();
   const LockGuard guard(lock);
   if (!KSQ_syslog_settings.shared_mode) copy_early_entries();
-  may_have_lost_notifications = false;
+  may_have_lost_messages = false;
   SyslogRing& ring = active();
   const u32 end = ring.write_index();
   for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot)) send(entry_ready_message(slot));

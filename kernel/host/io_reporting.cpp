@@ -39,6 +39,8 @@ struct {
   SharedBuffer offer;
   // Numbers of channels announced to the host and acknowledged by it so far.
   std::atomic<u32> announced = 0, acknowledged = 0;
+  // The host has stopped the endpoint, and may have discarded messages that it had not answered yet.
+  bool may_have_lost_messages = false;
 
   _ksq_lock lock;  // protects the following members
   KSQ_mc_cookie mapping = nullptr;
@@ -212,9 +214,21 @@ void refresh() {
   ignore(_ksq_mbi_endpoint_answer(state.endpoint, kIoReportRefreshedMessage));
 }
 
+u64 buffer_request() { return encode_buffer({0, kIoReportBufferSize}); }
+
+// After the host has started the endpoint again, repeats the messages that it has not answered.
+void repeat_lost_messages() {
+  if (!state.may_have_lost_messages || !_ksq_mbi_endpoint_is_started(state.endpoint)) return;
+  state.may_have_lost_messages = false;
+  if (state.awaits_buffer) ignore(_ksq_mbi_endpoint_answer(state.endpoint, buffer_request()));
+  for (u32 missing = state.announced - state.acknowledged; missing; --missing)
+    ignore(_ksq_mbi_endpoint_answer(state.endpoint, kIoReportChannelAddedMessage));
+}
+
 u32 serve_requests(void*) {
   for (IoReportRequest request; KSQ_mbi_endpoint_receive_msg(state.endpoint, &request.word, 0) == KSQ_ST_OK;)
     if (request.command == kIoReportRefresh) refresh();
+  repeat_lost_messages();
   return 0;
 }
 
@@ -233,9 +247,8 @@ bool append_next_channel(Channel**& position) {
 // is told that the coprocessor is on (kernel/protocol/management_word.h).
 void request_buffer() {
   state.awaits_buffer = true;
-  if (KSQ_mbi_endpoint_send_msg(state.endpoint, encode_buffer({0, kIoReportBufferSize}), KSQ_WAIT_FOREVER) !=
-      KSQ_ST_OK)
-    return;
+  state.may_have_lost_messages = false;
+  if (KSQ_mbi_endpoint_send_msg(state.endpoint, buffer_request(), KSQ_WAIT_FOREVER) != KSQ_ST_OK) return;
   wait_until(&state, [] { return !state.awaits_buffer; });
   void* address = nullptr;
   if (state.offer.size < sizeof(IoReportHeader) ||
@@ -280,6 +293,14 @@ KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop) {
   KSQ_status status = _ksq_workloop_add_event_source(workloop, &state.source);
   if (status != KSQ_ST_OK) return status;
   state.workloop = workloop;
+  const auto on_change = [](void*, bool started) {
+    if (started)
+      ignore(_ksq_event_source_signal(&state.source));
+    else
+      state.may_have_lost_messages = true;
+  };
+  status = _ksq_mbi_endpoint_watch(state.endpoint, on_change, nullptr);
+  if (status != KSQ_ST_OK) return status;
   status = KSQ_mbi_endpoint_attach(state.endpoint, receive, nullptr);
   return status != KSQ_ST_OK ? status : _ksq_power_register_sleep_callback(on_power_changed, nullptr);
 }

@@ -34,6 +34,10 @@ KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle, KSQ_endpoint_callback c
   receive = callback;
   return KSQ_ST_OK;
 }
+KSQ_status _ksq_mbi_endpoint_watch(_ksq_endpoint_handle, KSQ_endpoint_watch_callback, void*) {
+  return KSQ_ST_OK;
+}
+bool _ksq_mbi_endpoint_is_started(_ksq_endpoint_handle) { return true; }
 KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle, u64 message, u32) {
   if (message == kIoReportChannelAddedMessage) {
     ++announcements;

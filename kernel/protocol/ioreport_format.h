@@ -7,6 +7,9 @@
 //     kIoReportChannelAddedMessage, for each channel  -->
 //                                                     <-- kIoReportAcknowledge
 //
+// When the host starts the endpoint again after it has stopped it, the coprocessor repeats the messages that the host
+// has not answered.
+//
 // To read new values, the host sends kIoReportRefresh and waits for kIoReportRefreshedMessage.
 //
 // "Sleep count" is the number of waits for interrupts in which the core can keep its state, and "Wake count" is the

@@ -69,4 +69,35 @@ TEST(MessageToAStoppedEndpoint, ReachesAnImageThatWakesFromSleep) {
     EXPECT_EQ(management.power(), KSQ_POWER_ON);
   }
 }
+
+// The host's driver for the log or for the reports ends during the power-up, before it has answered the image's request
+// for memory. The new driver must get the request, too.
+TEST(RequestForMemory, IsRepeatedForARestartedDriver) {
+  for (const u32 endpoint : {KSQ_EP_SYSLOG, KSQ_EP_REPORT}) {
+    SCOPED_TRACE(endpoint);
+    soc::Chip chip;
+    host::Session session("minimal", chip);
+    session.mailbox[endpoint].on_message([](u64) {});
+    session.start();
+    session.run_for(soc::kMillisecond);
+    session.management.stop(endpoint);
+    session.run_for(soc::kMillisecond);
+    EXPECT_FALSE(session.is_up());
+    std::optional<host::Syslog> log;
+    std::optional<host::IoReports> reports;
+    if (endpoint == KSQ_EP_SYSLOG)
+      log.emplace(session.mailbox[endpoint], chip.core, session.memory);
+    else
+      reports.emplace(session.mailbox[endpoint], session.memory);
+    session.management.start(endpoint);
+    ASSERT_TRUE(session.run_until(session.is_up));
+    if (log) {
+      EXPECT_TRUE(session.run_until([&] { return !log->lines.empty(); }));
+    } else {
+      reports->refresh();
+      EXPECT_TRUE(session.run_until([&] { return reports->refresh_count() != 0; }));
+      EXPECT_FALSE(reports->channels().empty());
+    }
+  }
+}
 }  // namespace
