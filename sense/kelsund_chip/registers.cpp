@@ -50,6 +50,7 @@ void kls_apply_calibration() {
 
 CommStatus kls_shadow_flush() {
   if (!kls_registers.has_changes()) return CommStatus::ok;
+  if (!kls_link_is_enabled()) return CommStatus::not_ready;
   const auto list = kls_registers.write_update_commands(kls_command_words());
   const CommStatus result = kls_xact(static_cast<u32>(list.size()));
   if (result == CommStatus::not_ready) kls_registers.mark_all_changed();

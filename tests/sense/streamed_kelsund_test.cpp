@@ -118,6 +118,29 @@ TEST_F(StreamedKelsundTest, StreamsAfterItsLinkWentOffWhileItStarted) {
   EXPECT_GE(sent(kEntries).size(), 4u);
 }
 
+// A reset of the chip would also reset the optical front end, so that the watch would no longer count as worn. Here, a
+// calibration could not be sent before the chip restarted.
+TEST_F(StreamedKelsundTest, StartsAfterARestartWithoutAnotherReset) {
+  constexpr u32 kResetPin = 44;
+  boot();
+  EXPECT_EQ(
+      host.set_property(kKelsund, "cal-QzHC", Bytes{0xA5, 1, 16, 0, 1, 11, 12, 13, 14, 0, 0, 0, 0, 0, 0, 0}),
+      IoStatus::ok);
+  machine.second_coprocessor.device_delay = 50 * soc::kMillisecond;
+  for (const u8 on : {1, 0}) host.set(kKelsund, kManual, {on});
+  run();
+  machine.second_coprocessor.device_delay = 0;
+  machine.kelsund.set_power(false);
+  machine.kelsund.set_power(true);
+  run();
+  u32 resets = 0;
+  machine.pins.on_change = [&](u32 pin, bool level) { resets += pin == kResetPin && !level; };
+  EXPECT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  EXPECT_GE(sent(kEntries).size(), 3u);
+  EXPECT_EQ(resets, 0u);
+}
+
 TEST_F(StreamedKelsundTest, MarksSamplesOutsideTheAllowedRange) {
   boot();
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
