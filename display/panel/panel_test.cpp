@@ -28,6 +28,7 @@ struct PanelTest : testing::Test, NativePanelLink, PanelResetAndClock {
     expert.init(nullptr);
     set({{"target-need-extend-id", true}, {"target-need-dbvvp", true}, {"host-pwrdn-offset", 504}});
     set({record("mcs-unlock-sequence", kOpen), record("mcs-lock-sequence", kClose)});
+    panel.starts_black = true;  // these tests change its brightness, but send no picture
     power_on_panel();
     released = chip.now() / soc::kMicrosecond + 1500;
   }
