@@ -188,4 +188,9 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_event(const RhunePacketRecord&
 void BEVGeneralizedRangingJob::taskInvalidated(RhuneSchedulerTask& task) {
   RHUNE_DEBUG("[GR] Task invalidated. Task id: %d. Tkt: %d", task.id, request.ticket);
   end_session();
+  if (state_ != State::running) return;
+  // The radio has restarted. The next advertisement starts the session again.
+  state_ = State::waiting_for_trigger;
+  restarts_ = true;
+  ignore(finalizeRestart());
 }

@@ -770,6 +770,20 @@ TEST_F(RangingTest, AdvertisementResumesAJobAfterTheRadioHasRestarted) {
   }
 }
 
+TEST_F(RangingTest, AJobContinuesAfterTheRadiosRestartWithoutANewStart) {
+  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  for (u32 i = 0; i < 2; ++i) {
+    EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+    run(50);
+    EXPECT_EQ(machine.board.ranging_radio.session_count(), 1u);
+    machine.board.ranging_radio.reset();
+    run(1);
+    ranging.open();
+    run(30);
+  }
+}
+
 TEST_F(RangingTest, ReportsUnexpectedMessagesOfTheRadio) {
   constexpr s64 kNotFound = static_cast<s32>(IoStatus::not_found);
   const struct {
