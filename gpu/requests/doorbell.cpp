@@ -24,6 +24,7 @@ void notify_background_thread(u32 events) {
 
 void request_recovery(GpuDoorbell bell) {
   if (bell.token != kpqMapRequestBlock->token) return;  // the request belongs to an earlier recovery
+  kpqMapRequestBlock->host_is_done = 0;  // the host may have answered an earlier recovery twice
   kpqShared.recovery->host_requested = 1;
   kpqPostEvent(kpqRecovery, kRecoveryRequested);
 }

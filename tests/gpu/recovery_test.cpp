@@ -373,6 +373,25 @@ TEST(GpuRecovery, IgnoresTheHostsAnswerToAPreviousRecovery) {
   }
 }
 
+// The host has answered the first recovery twice. In the second one, which it requests, it also discards the work that
+// it submits before its answer. The firmware must not begin this work.
+TEST(GpuRecovery, DoesNotBeginWorkThatTheHostStillDiscards) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  machine.recoveries.request();
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
+  machine.session.run_for(100 * soc::kMicrosecond);
+  machine.map_requests.at<GpuMemoryMapRequests>().host_is_done = 1;
+  machine.recoveries.answer_delay = soc::kMillisecond;
+  machine.recoveries.request();
+  queue.submit({.duration = soc::kMicrosecond});
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 2; }));
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_TRUE(machine.gpu.runs.empty());
+}
+
 // The second fault occurs after the GPU's restart, but before the firmware has ended the work that was lost.
 TEST(GpuRecovery, EndsLostWorkEvenIfTheRestartedGpuFaultsAtOnce) {
   host::GpuMachine machine;
