@@ -6,6 +6,7 @@
 #include "hub/motion/elevation/estimator.h"
 #include "hub/motion/elevation/pressure_low_pass.h"
 #include "hub/motion/elevation/protocol.h"
+#include "hub/motion/feeds/compensated_pressure.h"
 
 namespace {
 class ElevationModule final : public QVRMotionModule {
@@ -44,6 +45,7 @@ class ElevationModule final : public QVRMotionModule {
   QVRHMXService* service_ = nullptr;
   QVRElevationEstimator estimator_;
   PressureLowPassFilter low_pass_;
+  PressureCorrectionMonitor correction_;
   VerticalMotionSample vertical_motion_ = kNoVerticalMotion;
   bool is_on_ = false, is_always_on_ = false;
   u64 still_since_ = kNever;
@@ -73,7 +75,7 @@ void ElevationModule::onCommand(const MotionCommand& command) {
     arm(*alarm);
   } else if (const auto* filter = command.as<RequestFilteredAltitude>()) {
     vertical_.set_producer_requested(!filter->only_if_others_do);
-  } else if (command.as<PressureBiasFit>()) {
+  } else if (correction_.is_changed_by(command)) {
     pressure_.skipToNewest();
     estimator_.recalibrate();
   }

@@ -3,6 +3,7 @@
 #include "hub/motion/core/modules.h"
 #include "hub/motion/elevation/protocol.h"
 #include "hub/motion/elevation/rate_segmenter.h"
+#include "hub/motion/feeds/compensated_pressure.h"
 
 namespace {
 class ElevationSegmentsModule final : public QVRMotionModule {
@@ -19,7 +20,7 @@ class ElevationSegmentsModule final : public QVRMotionModule {
   }
 
   void onCommand(const MotionCommand& command) override {
-    if (!command.as<PressureBiasFit>()) return;
+    if (!correction_.is_changed_by(command)) return;
     vertical_.skipToNewest();
     segmenter_.interrupt();
   }
@@ -44,6 +45,7 @@ class ElevationSegmentsModule final : public QVRMotionModule {
 
   QVRHMXService* service_ = nullptr;
   QVRVerticalRateSegmenter segmenter_{report, this};
+  PressureCorrectionMonitor correction_;
   ChannelReader<VerticalMotionSample> vertical_{channels::vertical_motion};
   Subscription<StepRecord> steps_{topics::stepGroup};
   Subscription<ElevationRecord> elevation_{topics::elevation};

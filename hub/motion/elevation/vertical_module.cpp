@@ -5,6 +5,7 @@
 #include "hub/motion/elevation/gyro_budget.h"
 #include "hub/motion/elevation/protocol.h"
 #include "hub/motion/elevation/vertical_filter.h"
+#include "hub/motion/feeds/compensated_pressure.h"
 
 namespace {
 class VerticalMotionModule final : public QVRMotionModule {
@@ -22,7 +23,7 @@ class VerticalMotionModule final : public QVRMotionModule {
   }
 
   void onCommand(const MotionCommand& command) override {
-    if (!command.as<PressureBiasFit>()) return;
+    if (!correction_.is_changed_by(command)) return;
     pressure_.skipToNewest();
     filter_.recalibrate();
   }
@@ -47,6 +48,7 @@ class VerticalMotionModule final : public QVRMotionModule {
 
   QVRHMXService* service_ = nullptr;
   VerticalMotionFilter filter_;
+  PressureCorrectionMonitor correction_;
   GyroBudget budget_;
   GyroBudget::State applied_ = GyroBudget::kOff;
   bool has_clients_ = false;

@@ -68,6 +68,29 @@ TEST(Elevation, NewPressureCoefficientsDoNotCountAsAClimb) {
     ADD_FAILURE() << segment.altitude_change << " m";
 }
 
+// A host whose driver restarts sends all its settings again, also while the wearer climbs.
+TEST(Elevation, RepeatedPressureCoefficientsDoNotInterruptAClimb) {
+  host::HubMachine machine;
+  machine.session.boot();
+  machine.driver.start();
+  host::HubService& motion = machine.driver.service("qvra");
+  const auto send_command = [&](const auto& command) {
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
+  };
+  send_command(Configuration{.step_reports = 1});
+  machine.board.start_movements(
+      {{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::climbing_stairs, 20}, {Wrist::walking, 10}});
+  const auto height = [&] { return machine.board.wrist.pose(machine.chip.now() * 1e-9).position.z; };
+  const double start = height();
+  for (int i = 0; i < 7; ++i) {
+    send_command(PressureBiasFit{.offset = -50});
+    machine.session.run_for(5 * kSecond);
+  }
+  const auto reports = host::reports_of<StepReport>(motion);
+  ASSERT_FALSE(reports.empty());
+  EXPECT_NEAR(reports.back().ascended / 100.0, height() - start, 0.5);
+}
+
 // The last alarm tells the host whether the wearer is on stairs now.
 TEST(Elevation, ReportsTheEndOfAClimbBeforeTheDescentBegins) {
   host::HubMachine machine;
