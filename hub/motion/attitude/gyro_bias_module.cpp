@@ -32,6 +32,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   void on_activity(const ActivityResult& result);
   void update_proactive_bias_estimation();
   void update_gyroscope_demand();
+  void on_consumers_changed();
 
   void on_charge_status(const ChargeStatus& status) {
     reset_if_disturbed(disturbances_.set_power_status(status));
@@ -106,7 +107,7 @@ void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& se
   speaker_.attach<&Self::on_speaker_use>(this, motion);
   interval_.attach<&Self::on_sample_interval>(this, motion);
   interval_.signal();
-  consumers_.attachWatcher<&Self::update_gyroscope_demand>(this, motion);
+  consumers_.attachWatcher<&Self::on_consumers_changed>(this, motion);
   update_gyroscope_demand();
 
   each_second_.init<&Self::report_estimation>(this);
@@ -241,6 +242,16 @@ void QVREmbeddedBiasEstimation::update_gyroscope_demand() {
   const bool is_wanted = proactive_.is_on() || consumers_.pendingCount();
   rotation_.set_producer_requested(is_wanted);
   acceleration_.set_producer_requested(is_wanted);
+}
+
+// Publishes the last undisturbed bias again if the gyroscope is disturbed. Otherwise, a new consumer would get no bias
+// before the end of the disturbance.
+void QVREmbeddedBiasEstimation::on_consumers_changed() {
+  update_gyroscope_demand();
+  if (!disturbances_.prevents_estimation() || !fallback_.is_ready || !consumers_.pendingCount()) return;
+  GyroBiasRecord record = fallback_;
+  record.coexistence = disturbances_.word();
+  topics::gyro_bias.post(record);
 }
 
 // The following functions handle hardware that disturbs the gyroscope.

@@ -99,6 +99,24 @@ TEST_F(DeviceMotion, FirstReadyReportAfterAPauseContainsTheNewAttitude) {
   }
 }
 
+// While other hardware disturbs the gyroscope, its bias is not measured. The last measured one must also reach clients
+// that start during the disturbance.
+TEST_F(DeviceMotion, IsReadyIfRequestedDuringADisturbanceOfTheGyroscope) {
+  host::HubService& motion = machine.driver.service("qvra");
+  auto& service = machine.driver.service("devmotion6");
+  for (const bool is_disturbed : {false, true}) {
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(HoldGyroBias{.is_on = is_disturbed})).status,
+              IoStatus::ok);
+    EXPECT_EQ(service.set(kReportInterval, u32{20'000}), IoStatus::ok);
+    machine.session.run_for(2 * kSecond);
+    ASSERT_FALSE(service.reports.empty());
+    const auto report = Reader(service.reports.back().data).read<DeviceMotionReport>();
+    EXPECT_TRUE(report.flags[1] << 8 & kAttitudeReady) << "disturbed: " << is_disturbed;
+    EXPECT_EQ(service.set(kReportInterval, u32{0}), IoStatus::ok);
+    machine.session.run_for(kSecond);
+  }
+}
+
 // The gyroscope is suspended both when the host requests the attitude and when the host ends this request. Each of
 // these changes must take effect as soon as the gyroscope is available again.
 TEST_F(DeviceMotion, RequestsDuringAGyroscopeSuspensionTakeEffectLater) {
