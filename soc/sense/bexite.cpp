@@ -24,6 +24,10 @@ constexpr struct {
   u32 settings, levels;  // register numbers
 } kSlotGroupRegisters[] = {{0xAF, 0xB7}, {0xCF, 0xBB}};
 constexpr u32 kSlotCountMasks[] = {15, 7}, kBothPhotodiodeHalves = 2;
+// For both modes of each resource: the register bits with which the chip measures a second time, with its LEDs off.
+constexpr struct {
+  u32 number, bits;
+} kDarkMeasurements[][2] = {{{0xC2, 3 << 8}, {0xC2, 1}}, {{0xC6, 1}, {0xC6, 1 << 8}}};
 
 constexpr u16 kStartSequenceBit = 1 << 3, kNextStartStepBit = 1 << 1, kRunBit = 1 << 15;
 constexpr Time kStepTime = 100 * kMicrosecond;
@@ -78,8 +82,8 @@ bool Bexite::is_measured_now(u32 resource) const {
 
 void Bexite::on_frame_measured() { ++frames_; }
 
-// Measures with the chip's LEDs on and then off, for each half of the photodiodes. Modulated light does not need the
-// second measurement.
+// Measures with the chip's LEDs on and usually also with its LEDs off, for each half of the photodiodes. Modulated light
+// does not need the second measurement.
 void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>& samples) {
   const u32 settings = get(0, kSlotGroupRegisters[resource].settings);
   const u32 halves = (settings >> 12 & 3) == kBothPhotodiodeHalves ? 2 : 1;
@@ -88,6 +92,8 @@ void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>&
             selector = get(0, kSelectors + slot / 5) >> 3 * (slot % 5) & 7;
   const bool is_external = !resource && get(0, kExternalSelectors) >> selector / 2 & 1;
   const bool is_infrared = resource == 1;
+  const auto [number, bits] = kDarkMeasurements[resource][settings >> 8 & 1];
+  const u32 count = get(0, number) & bits ? 2 : 1;
   for (u32 half = 0; half < halves; ++half) {
     // Each half consists of two photodiodes, which receive the same daylight.
     Light light = this->light(level / 255.0, 2 * half, is_infrared);
@@ -95,7 +101,7 @@ void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>&
     const double gain = kGainFactors[get(0, kGains + channel / 2) >> (8 * (channel % 2) + 4 * half) & 7];
     const double shares[] = {is_modulated ? kModulatedLightShare * (light.lit - light.dark) : light.lit,
                              light.dark};
-    for (u32 i = 0; i < (is_modulated ? 1 : 2); ++i) {
+    for (u32 i = 0; i < count; ++i) {
       const s64 value = std::llround(shares[i] * kFullScaleCounts * gain);
       BexiteSampleWord word;
       word.value = static_cast<u64>(std::min(value, kMaxSampleValue));

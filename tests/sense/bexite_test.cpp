@@ -307,11 +307,16 @@ TEST_F(BexiteTest, EndOfDirectControlCancelsAWaitingStart) {
 
 // The host can select other ways of measuring, with which the algorithms do not work.
 TEST_F(BexiteTest, HeartRateWorksAfterTheHostHasMeasuredInOtherWays) {
-  constexpr u8 kDirect = 48, kModes[] = {52, 68}, kSampleModes[] = {54, 70}, kBeatMode = 6, kBeat = 0x88;
+  constexpr u8 kDirect = 48, kModes[] = {52, 68}, kSampleModes[] = {54, 70}, kPhotodiodePairs = 57,
+               kPairRegister = 0xA9, kDarkMeasurementRegister = 0xC2, kBeatMode = 6, kBeat = 0x88;
   for (const u8 report : kModes) set(report, {1});
   for (const u8 report : kSampleModes) set(report, {0});
+  set(kPhotodiodePairs, Bytes(16, 4));
+  set(64, {kDarkMeasurementRegister, 1, 0, 0});
   set(49, {1});
+  EXPECT_NE(machine.optical_front_end->get(0, kPairRegister), 0);
   set(kDirect, {0});
+  EXPECT_EQ(machine.optical_front_end->get(0, kPairRegister), 0);
   machine.session.run_for(50 * soc::kMillisecond);
   EXPECT_EQ(host.set(kTelurix, 0, {kBeatMode}).status, IoStatus::ok);
   EXPECT_TRUE(machine.session.run_until(

@@ -40,6 +40,10 @@ IoStatus set_manual_mode(const u8& on) {
     bexite_regs.set(kBexiteSampleMode[resource], kBothPhotodiodeHalves);
   }
   ignore(bexite_pri_set_mode_preset(0, 0));
+  for (u32 slot = 0; slot < kBexitePhotodiodePairCount; ++slot)
+    for (u32 half = 0; half < kBexitePhotodiodeHalvesCount; ++half)
+      ignore(bexite_pri_set_pair_field(slot, half, 0));
+  bexite_regs.mark_all_changed();  // the host may have written other values directly to the chip
   optical_restart_modes();
   bexite_pri.is_direct = false;
   const IoStatus status = result_to_io_status(bexite_pri_apply());
