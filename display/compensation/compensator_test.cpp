@@ -54,6 +54,26 @@ TEST(TemperatureCompensator, HostReadsTheFirstRowOfTheTableForPanelParts) {
   EXPECT_EQ(record.entries[0].gains, (ColourGains{kOne, kOne, kOne}));
 }
 
+// The factory's data may arrive after the temperatures, and the primary matrix may change at any time.
+TEST(TemperatureCompensator, TemperaturesOfPanelPartsDoNotDependOnEarlierTables) {
+  constexpr s32 kCold = -8 * 65536;
+  NativePipe pipe;
+  GXV::MatrixHandler matrix{0};
+  TemperatureCompensator2D compensator(pipe, matrix);
+  TempComp2DRecord temperatures{.version = 1, .parts = kHasTemperatures};
+  for (auto& row : temperatures.temperatures) std::ranges::fill(row, kCold);
+  temperatures.temperatures[5][5] = 2 * kCold;
+  TempComp2DRecord table{.version = 1, .parts = kHasTable, .range = {4 * kCold, 0, 0, 0, kOne / 2}, .count = 2};
+  table.entries[1].key = kOne;
+  EXPECT_EQ(compensator.set_record(temperatures), GXV_OK);  // the default table has no temperatures below 0
+  EXPECT_EQ(compensator.set_record(table), GXV_OK);
+  for (u32 i = 0; i < 2; ++i) {
+    EXPECT_EQ(compensator.cell_temperature(0, 0), kCold);
+    EXPECT_EQ(compensator.cell_temperature(5, 5), kCold * 3 / 2);  // the table halves the differences
+    matrix.set({});
+  }
+}
+
 TEST(TemperatureCompensator, UsesTheHostsTemperatureOnlyUntilThePanelsIsKnown) {
   struct : NativePipe {
     std::optional<s32> read_temperature() override { return 20 << 16; }

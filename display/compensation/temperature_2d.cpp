@@ -30,6 +30,7 @@ s32 TemperatureCompensator2D::scale_temperature_for_table(s32 temperature, const
 }
 
 void TemperatureCompensator2D::convert_grid_to_table_temperatures() {
+  grid_ = measured_;
   const GridCentre middle = centre();
   for (auto& row : grid_)
     for (s32& cell : row) cell = scale_temperature_for_table(cell, middle);
@@ -91,7 +92,7 @@ GXVStatus TemperatureCompensator2D::set_record(const TempComp2DRecord& record) {
   }
   if (has_grid) {
     for (u32 row = 0; row < kCellsPerSide; ++row)
-      std::ranges::copy(record.temperatures[row], grid_[row].begin());
+      std::ranges::copy(record.temperatures[row], measured_[row].begin());
     is_configured_ = true;
   }
   if (record.parts & kHasTable) {

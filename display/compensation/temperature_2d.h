@@ -36,8 +36,8 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
   s32 scale_temperature_for_table(s32 temperature, const GridCentre& centre) const;
   void convert_grid_to_table_temperatures();
 
-  std::array<std::array<s32, kCellsPerSide>, kCellsPerSide>
-      grid_{};  // temperatures of the panel's parts, row by row
+  // Temperatures of the panel's parts, row by row: as they were set, and converted for the current table.
+  std::array<std::array<s32, kCellsPerSide>, kCellsPerSide> measured_{}, grid_{};
   Bounds columns_{}, rows_{};
   u32 middle_column_ = 0, middle_row_ = 0;
   bool has_axes_ = false;
