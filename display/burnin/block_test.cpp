@@ -585,6 +585,21 @@ TEST_F(BurnInBlockTest, ContinuesAfterAnIncompleteTransfer) {
   EXPECT_EQ(burn_in.read_compensation().code, CallStatus());
 }
 
+// The wearer may lower the arm during a transfer, which switches the display off.
+TEST_F(BurnInBlockTest, HostCanRepeatATransferAfterPowerOff) {
+  const std::vector<u32> history(3 * kSamples);
+  bic_protocol::Chunk chunk{.total = static_cast<u32>(history.size())};
+  const std::span<u8> record(reinterpret_cast<u8*>(&chunk), sizeof chunk);
+  const auto send = [&](u64 index) {
+    return pipe.block_data.set_block_data(bic_protocol::kHistory, std::array<u64, 3>{index, 1, 1}, record);
+  };
+  EXPECT_EQ(send(0), GXV_OK);
+  block.will_power_off();
+  EXPECT_EQ(send(1), GXV_UNSUPPORTED);
+  block.did_power_on();
+  EXPECT_EQ(burn_in.send_history(history), CallStatus());
+}
+
 // An update of the maps waits until an abandoned transfer has timed out, and starts with the host's next request.
 TEST_F(BurnInBlockTest, RequestsWaitForAnUpdateThatAnAbandonedTransferDelayed) {
   constexpr u32 kUrgent = 20;  // makes the test run before the thread that updates the maps

@@ -17,7 +17,7 @@ void UPBlock_BICS_v4::set_state(State state) {
 void UPBlock_BICS_v4::await_history() {
   has_history_ = false;
   if (processor_) processor_->await_history();
-  transfers_.on_host_stopped();
+  transfers_.abandon();
   if (state_ == kRunning) set_state(kRunning);
 }
 

@@ -15,7 +15,7 @@ GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) 
   const u32 chunk = static_cast<u32>(parameters[0]);
   const BicSubsampling scale{static_cast<u16>(parameters[1]), static_cast<u16>(parameters[2])};
   const bool is_running = block_.state_ == UPBlock_BICS_v4::kRunning;
-  if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
+  if (!can_access_hw()) return GXV_UNSUPPORTED;
   if (chunk == 0) {
     bic_trace(BicTrace::kReadRequest, block_.state_, scale.word(), static_cast<u32>(parameters[3]));
     if (!is_running) return GXV_BUSY;

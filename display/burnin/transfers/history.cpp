@@ -57,7 +57,7 @@ void BicTransfers::restore_saved_data(std::span<const u32> words) {
 GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) {
   const Request request(parameters);
   const bool is_running = block_.state_ == State::kRunning;
-  if (!block_.can_access_hw() || !block_.processor_ || !block_.processor_->supports_scale(request.scale))
+  if (!can_access_hw() || !block_.processor_ || !block_.processor_->supports_scale(request.scale))
     return GXV_UNSUPPORTED;
   if (request.chunk == 0) {
     bic_trace(BicTrace::kExportRequest, block_.state_, 0, request.transfer, static_cast<u32>(sequence_.kind));
@@ -134,7 +134,7 @@ void BicTransfers::on_history_exported(const BicResult& result) {
 
 GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parameters) {
   const Request request(parameters);
-  if (!block_.can_access_hw() || !block_.processor_ || !block_.processor_->supports_scale(request.scale))
+  if (!can_access_hw() || !block_.processor_ || !block_.processor_->supports_scale(request.scale))
     return GXV_UNSUPPORTED;
   if (request.chunk == 0)
     bic_trace(BicTrace::kImportRequest, block_.state_, request.scale.word(), record.total,

@@ -36,9 +36,15 @@ void BicTransfers::extend_timeout() {
   constexpr u64 kTimeout = 60'000'000;  // time limit in microseconds
   timeout_ends_ = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kTimeout);
 }
-void BicTransfers::on_host_stopped() {
+void BicTransfers::abandon() {
   timeout_ends_ = 0;
   end_transfer();
+}
+
+bool BicTransfers::can_access_hw() {
+  const bool is_on = block_.can_access_hw();
+  if (!is_on) abandon();
+  return is_on;
 }
 
 BicTransferSequence::Answer BicTransfers::validate_xfer(const BicTransferSequence::Request& request) {
@@ -65,7 +71,7 @@ void BicTransfers::derive_key() {
 // The host repeats its request until the result is available. The first request starts the calculation.
 template <typename Record, typename Start>
 GXVStatus BicTransfers::get_statistics(Record& record, BicTransferKind kind, u32 state, Start start) {
-  if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
+  if (!can_access_hw()) return GXV_UNSUPPORTED;
   const bool is_bim = kind == BicTransferKind::bim;
   bic_trace(is_bim ? BicTrace::kBimRequest : BicTrace::kTbimRequest, block_.state_);
   if (!block_.processor_) {

@@ -19,7 +19,9 @@ class BicTransfers {
   void register_handlers();
   // Whether a transfer is incomplete and the host has continued it in the last minute.
   bool is_active() const;
-  void on_host_stopped();  // called when the host's driver stops
+  // Ends the transfer because the host does not continue it. If the processor still executes a command for the transfer,
+  // the next request ends it.
+  void abandon();
   void deploy_bic(std::span<const u32> image);
   const GXVBlockManager& block_manager() const;
 
@@ -68,6 +70,8 @@ class BicTransfers {
   std::vector<u32> panel_id();      // the serial number, padded with zeros to whole words
   void derive_key();
 
+  // Returns whether the display is on. If it is off, the request fails, and the host starts the transfer anew.
+  bool can_access_hw();
   BicTransferSequence::Answer validate_xfer(const BicTransferSequence::Request& request);
   void extend_timeout();
   GXVStatus fail_transfer(GXVStatus status);  // ends the transfer, if one has started

@@ -55,7 +55,7 @@ GXVStatus reject_panel_id() {
 }  // namespace
 
 GXVStatus BicTransfers::set_bic_data(const Chunk& record, BlockParameters parameters) {
-  if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
+  if (!can_access_hw()) return GXV_UNSUPPORTED;
   const u32 chunk = static_cast<u32>(parameters[0]);
   const GXVStatus status = validate_xfer({.kind = BicTransferKind::upload,
                                           .chunk = chunk,
