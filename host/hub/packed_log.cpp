@@ -142,6 +142,12 @@ void PackedLog::enable_reading(bool on) {
   if (on && unread_) read({*unread_});
 }
 
+void PackedLog::stop() {
+  session_.management.stop(kEndpoint);
+  unread_.reset();
+}
+void PackedLog::start() { session_.management.start(kEndpoint); }
+
 void PackedLog::read(PackedLogWord news) {
   unread_ = news.word;
   if (!is_reading_) return;

@@ -24,6 +24,8 @@ class PackedLog {
   // Requests all records now, even if they are still too few for the image to announce them.
   void request_new_lines();
   void enable_reading(bool on);
+  void stop();   // stops the endpoint, and discards an announcement that was not handled yet
+  void start();  // starts the endpoint again
 
  private:
   void receive(u64 word);

@@ -2,6 +2,7 @@
 
 #include "hub/framework/shared_region.h"
 #include "kernel/assert.h"
+#include "kernel/host/route_table.h"
 #include "kernel/memory/mc.h"
 #include "kernel/protocol/buffer_word.h"
 
@@ -31,6 +32,13 @@ void LogFlusher::start(RunLoop& run_loop, _ksq_endpoint_handle endpoint) {
   KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint, encode_buffer({0, kWanted}), KSQ_WAIT_FOREVER));
   log_.set_memory(wait_for_host_memory(endpoint));
   KSQ_require(KSQ_mbi_endpoint_attach(endpoint, on_word, this));
+  const auto on_change = [](void* context, bool started) {
+    if (!started) return;
+    LogFlusher& flusher = *static_cast<LogFlusher*>(context);
+    __atomic_store_n(&flusher.is_endpoint_restarted_, true, __ATOMIC_RELAXED);
+    flusher.notify();
+  };
+  KSQ_require(_ksq_mbi_endpoint_watch(endpoint, on_change, this));
 }
 
 KSQ_status LogFlusher::attach(LogCoalescer& coalescer) {
@@ -56,8 +64,11 @@ void LogFlusher::setPaused(bool on) {
 void LogFlusher::flush() {
   log_.confirm_read(__atomic_exchange_n(&host_has_read_, kNoNews, __ATOMIC_RELAXED));
   move_records_to_host();
-  if (is_paused_ || log_.is_being_read() || !log_.has_unannounced_entries()) return;
-  KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint_, log_.mark_entries_announced().word, KSQ_WAIT_FOREVER));
+  if (is_paused_ || !_ksq_mbi_endpoint_is_started(endpoint_)) return;
+  // When the host stopped the endpoint, it may have discarded the last announcement.
+  const bool repeats = __atomic_exchange_n(&is_endpoint_restarted_, false, __ATOMIC_RELAXED);
+  if (log_.is_being_read() ? !repeats : !log_.has_unannounced_entries()) return;
+  ignore(_ksq_mbi_endpoint_answer(endpoint_, log_.mark_entries_announced().word));
 }
 
 // Moves complete records to the host's memory. Records that do not fit stay in their coalescer until the host has read.

@@ -27,5 +27,6 @@ class LogFlusher final : public LogConsumer {
   // Position up to which the host has read; kNoNews: no message about this since the last check.
   u32 host_has_read_ = kNoNews;
   bool is_paused_ = false;
+  bool is_endpoint_restarted_ = false;  // the host has started the endpoint again after it had stopped it
 };
 extern LogFlusher HMX_log_flusher;

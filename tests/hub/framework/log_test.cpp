@@ -58,6 +58,29 @@ TEST_F(PackedLog, ContinuesAfterTheHostHasDamagedItsMemory) {
       session.run_until([&] { return log.has_line("BEV os log persistence resumed"); }, 31 * soc::kSecond));
 }
 
+TEST_F(PackedLog, ContinuesAfterTheHostRestartsTheEndpoint) {
+  const auto write_lines = [&] {
+    for (u32 i = 0; i < 200; ++i) (void)machine.driver.service("HMXApp").set(71, i);  // refused and logged
+  };
+  ASSERT_TRUE(
+      session.run_until([&] { return log.has_line("BEV os log persistence resumed"); }, 31 * soc::kSecond));
+  for (const bool misses_announcement : {false, true}) {
+    SCOPED_TRACE(misses_announcement);
+    log.enable_reading(!misses_announcement);
+    write_lines();
+    log.stop();
+    write_lines();
+    session.run_for(soc::kMillisecond);
+    constexpr u32 kDram = 1 << 1;
+    EXPECT_FALSE(machine.chip.window("power gates").get(0) & kDram) << "the DRAM remains powered";
+    log.enable_reading(true);
+    log.lines.clear();
+    log.start();
+    session.run_for(soc::kMillisecond);
+    EXPECT_GT(log.lines.size(), 150u);
+  }
+}
+
 TEST(PackedLogStart, IgnoresOtherMessagesUntilTheHostProvidesMemory) {
   host::HubMachine machine;
   host::Endpoint& endpoint = machine.session.mailbox[8];
