@@ -9,29 +9,9 @@
 constinit LogFlusher HMX_log_flusher;
 LogConsumer& KSQ_log_consumer = HMX_log_flusher;
 
-namespace {
-// Waits until the host provides memory that can be mapped. Other messages, such as a request to read the log, are
-// ignored.
-std::span<std::byte> wait_for_host_memory(_ksq_endpoint_handle endpoint) {
-  SharedRegion region;
-  SharedBuffer lent;
-  do {
-    u64 answer;
-    KSQ_require(KSQ_mbi_endpoint_receive_msg(endpoint, &answer, KSQ_WAIT_FOREVER));
-    lent = decode_buffer(answer);
-  } while (!HMX_shared_region_map(region, lent.address, static_cast<u32>(lent.size)));
-  KSQ_require(KSQ_mc_assume(region.cookie));
-  return {region.memory, region.size};
-}
-}  // namespace
-
 void LogFlusher::start(RunLoop& run_loop, _ksq_endpoint_handle endpoint) {
-  constexpr u64 kWanted = 65536;
   endpoint_ = endpoint;
   has_records_.setAction<&LogFlusher::flush>(this, run_loop);
-  KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint, encode_buffer({0, kWanted}), KSQ_WAIT_FOREVER));
-  log_.set_memory(wait_for_host_memory(endpoint));
-  KSQ_require(KSQ_mbi_endpoint_attach(endpoint, on_word, this));
   const auto on_change = [](void* context, bool started) {
     if (!started) return;
     LogFlusher& flusher = *static_cast<LogFlusher*>(context);
@@ -39,6 +19,28 @@ void LogFlusher::start(RunLoop& run_loop, _ksq_endpoint_handle endpoint) {
     flusher.notify();
   };
   KSQ_require(_ksq_mbi_endpoint_watch(endpoint, on_change, this));
+  log_.set_memory(request_host_memory());
+  KSQ_require(KSQ_mbi_endpoint_attach(endpoint, on_word, this));
+}
+
+// Waits until the host provides memory that can be mapped. Other messages, such as a request to read the log, are
+// ignored. The request is repeated if the host has restarted the endpoint, because it may have discarded the first one.
+std::span<std::byte> LogFlusher::request_host_memory() {
+  constexpr u64 kWanted = 65536;
+  constexpr u32 kCheckInterval = 1'000'000;  // in microseconds
+  SharedRegion region;
+  for (bool must_request = true; !region.memory;) {
+    if (must_request)
+      KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint_, encode_buffer({0, kWanted}), KSQ_WAIT_FOREVER));
+    u64 answer;
+    if (KSQ_mbi_endpoint_receive_msg(endpoint_, &answer, kCheckInterval) == KSQ_ST_OK) {
+      const SharedBuffer lent = decode_buffer(answer);
+      (void)HMX_shared_region_map(region, lent.address, static_cast<u32>(lent.size));
+    }
+    must_request = __atomic_exchange_n(&is_endpoint_restarted_, false, __ATOMIC_RELAXED);
+  }
+  KSQ_require(KSQ_mc_assume(region.cookie));
+  return {region.memory, region.size};
 }
 
 KSQ_status LogFlusher::attach(LogCoalescer& coalescer) {

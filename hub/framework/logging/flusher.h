@@ -17,6 +17,7 @@ class LogFlusher final : public LogConsumer {
   static constexpr u32 kNoNews = ~u32{0};
 
   static bool on_word(void* flusher, u64 word);
+  std::span<std::byte> request_host_memory();
   void flush();
   void move_records_to_host();
 

@@ -43,7 +43,8 @@ constexpr u32 kMaxLogItemSize = 255;
 
 // Messages on endpoint 8. First the image requests memory for the ring with a BufferDescriptorWord, which the host
 // answers with another BufferDescriptorWord. The image announces no records while the host sleeps, nor in the first 30
-// seconds after its start, unless the host sleeps and wakes earlier.
+// seconds after its start, unless the host sleeps and wakes earlier. When the host starts the endpoint again after it
+// has stopped it, the image repeats the message that the host has not answered.
 enum PackedLogRequest : u32 {
   kLogWritten = 1,     // sent by the image: PackedLogWord::index is the end of the written entries
   kLogRead = 2,        // sent by the host: PackedLogWord::index is the end of the read entries

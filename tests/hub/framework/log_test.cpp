@@ -93,6 +93,22 @@ TEST(PackedLogStart, IgnoresOtherMessagesUntilTheHostProvidesMemory) {
   EXPECT_TRUE(has_answered);
 }
 
+// The host's driver for the log ends during the start, before it has provided memory.
+TEST(PackedLogStart, RepeatsItsRequestForMemoryForARestartedDriver) {
+  constexpr u32 kEndpoint = 8;
+  host::HubMachine machine;
+  host::Session& session = machine.session;
+  bool is_requested = false;
+  session.mailbox[kEndpoint].on_message([&](u64) { is_requested = true; });
+  session.start();
+  ASSERT_TRUE(session.run_until([&] { return is_requested; }));
+  session.management.stop(kEndpoint);
+  session.run_for(soc::kMillisecond);
+  const host::PackedLog new_driver(session);
+  session.management.start(kEndpoint);
+  EXPECT_TRUE(session.run_until(session.is_up, 2 * soc::kSecond));
+}
+
 // The image sends only the end of a long path; the host completes it.
 TEST(Syslog, ShowsCompleteSourcePaths) {
   host::HubMachine machine;
