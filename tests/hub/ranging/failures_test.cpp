@@ -473,6 +473,35 @@ TEST_F(RandomRangingRequests, AreExecutedIfAccepted) {
   }
 }
 
+// The host starts and stops a job at any moment. Sessions also end by themselves, and the radio answers late. The host's
+// last report about the job must be true anyway.
+TEST_F(RandomRangingRequests, AreReportedAsTheRadioExecutesThem) {
+  for (u32 round = 0; round < 40; ++round) {
+    const u16 ticket = static_cast<u16>(draw(kInitiator));
+    EXPECT_EQ(request(ticket), IoStatus::ok);
+    radio.end_delay = draw(90) * soc::kMillisecond;
+    radio.lateness = (1 + draw(90)) * soc::kMillisecond;
+    radio.fault = [this](u32) { return draw(3) ? Fault::none : Fault::late; };
+    for (u32 i = 0; i < 10; ++i) {
+      ignore(draw(2) ? ranging.start(ticket, 1) : ranging.stop(ticket));
+      if (draw(2)) advertise();
+      if (!draw(8)) radio.end_sessions();
+      run(draw(2) ? draw(5) : draw(100));
+    }
+    run(300);
+    radio.fault = nullptr;
+    advertise();  // starts the job if it waits for an advertisement
+    run(150);
+    const std::vector<Event> reported = events();
+    const u8 last = reported.empty() ? u8{RhuneJobEvent::destroyed} : reported.back().event;
+    ASSERT_EQ(last == RhuneJobEvent::started || last == RhuneJobEvent::ranging, radio.session_count() != 0)
+        << "round " << round;
+    EXPECT_EQ(ranging.cancel(ticket), IoStatus::ok);
+    run(100);
+    events();
+  }
+}
+
 TEST_F(RandomRangingRequests, ToAFailingRadioAreExecutedEventually) {
   allow({5});
   for (u32 round = 0; round < 25; ++round) {
