@@ -159,9 +159,10 @@ KSQ_status SyslogDevice::drain() {
   return KSQ_ST_OK;
 }
 
-// Waits until the host has read the first `written` entries. If it stops the endpoint, it may never read them.
+// Waits until the host has read the first `written` entries. If it stops the endpoint, it may never read them, even if
+// it starts the endpoint again before this thread runs.
 void SyslogDevice::wait_for_reader(u32 written) {
-  wait_until(this, [&] { return active().has_consumed(written) || !_ksq_mbi_endpoint_is_started(endpoint); });
+  wait_until(this, [&] { return active().has_consumed(written) || may_have_lost_messages; });
 }
 
 // Returns whether the calling thread may wait for the host. It must be able to switch threads, and must not block the

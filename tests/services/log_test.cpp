@@ -180,6 +180,21 @@ TEST(Log, ContinuesAfterTheHostRestartsTheEndpoint) {
   machine.switch_host(KSQ_POWER_SLEEP);
 }
 
+TEST(Log, DoesNotDelayTheSleepOfAHostThatRestartsTheEndpoint) {
+  Machine machine({});
+  host::ManagementProtocol& management = machine.session.management;
+  management.switches_on = true;
+  machine.reads = false;
+  machine.session.boot();
+  machine.run_until([&] { return !machine.in_use.empty(); });
+  management.set_host_power_state(KSQ_POWER_SLEEP);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(management.host_power_state(), KSQ_POWER_ON) << "the host has not read all lines yet";
+  management.stop(KSQ_EP_SYSLOG);
+  management.start(KSQ_EP_SYSLOG);
+  machine.run_until([&] { return management.host_power_state() == KSQ_POWER_SLEEP; });
+}
+
 TEST(Log, ContinuesAfterTheHostRevertsItsSleepAtOnce) {
   Machine machine({});
   machine.session.management.switches_on = true;
