@@ -687,6 +687,21 @@ TEST_P(RawTouchControllerTest, TracksAFingerAfterAHandLeavesTheGlass) {
   }
 }
 
+// After the first palm, the firmware measures the untouched glass again. It must not take the second one for that.
+TEST_P(RawTouchControllerTest, ReportsAPalmThatReturnsForAsLongAsItStays) {
+  expect_touches();
+  const double leaves = now() + 1;
+  machine.touch->scan([=](double seconds) {
+    return seconds < leaves || seconds > leaves + 0.3 ? std::vector<soc::Finger>{{11, 15, 60}}
+                                                      : std::vector<soc::Finger>{};
+  });
+  machine.session.run_for(1500 * soc::kMillisecond);
+  contacts = lifted = 0;
+  machine.session.run_for(2 * soc::kSecond);
+  EXPECT_GT(contacts, 100u);
+  EXPECT_EQ(lifted, 0u);
+}
+
 // Loads tables for the firmware's model of the glass. The controller measures two values for each node of the glass:
 // the signal and the reference. The model calculates how much of them comes from the glass itself and not from a touch.
 // With these tables, warmth changes signal and reference equally, while a finger changes the signal by only 80 % of the

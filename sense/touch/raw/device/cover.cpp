@@ -63,7 +63,8 @@ void CoverDetector::update_state(const Frame& frame, const Changes& changes, std
     lasts = longest > 9 && quiet_ >= enough && stable_ >= enough;
   else
     lasts = stable_ && (pressed_for || (touched_for && quiet_));
-  const bool is_touched =  // a finger must not become part of the baseline
+  const bool is_touched =  // a finger, or a palm that has returned, must not become part of the baseline
+      (state == covered && contacts.flags & kLargeObject) ||
       std::ranges::any_of(std::span(contacts.tracks).subspan(1), [](const TouchTrack& track) {
         return tulvo_track_is_reported(track) && track.phase == ContactPhase::accepted;
       });
