@@ -13,6 +13,10 @@
 // is set. Then any message from the host, even another request to sleep, wakes the coprocessor. It reports KSQ_POWER_ON
 // and begins the work. So if both are to sleep, the host has to send kHostPower before its request to the coprocessor.
 // Work that was submitted before the sleep does not prevent or end it, and continues after the next wake-up.
+//
+// If the host cancels both sleeps before the coprocessor has reported KSQ_POWER_SLEEP, for example because vertex work
+// still waits for a GpuPartialRenderAnswer, the coprocessor reports this state nevertheless. Its core is then off, and
+// the host has to start it.
 #pragma once
 #include "gpu/protocol/shared_table.h"
 
