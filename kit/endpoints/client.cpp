@@ -104,7 +104,7 @@ void ZLKEndpointInterfaceClientBase::open_matching_session(ZLKService& service) 
     if (!its || !its->isEqualTo(*value)) return;
   }
   // If an endpoint registers while this client starts, the client is notified twice.
-  if (__atomic_exchange_n(&has_session_, true, __ATOMIC_ACQ_REL)) return;
+  if (__atomic_fetch_add(&notifications_, 1, __ATOMIC_ACQ_REL)) return;
   if (openInterface(service, _ZLKDynamicCast<ZLKDictionary>(searchProperty(ZLKString("ep-if-properties")))) ==
       IoStatus::ok) {
     // If the client was terminated meanwhile, `willTerminate` may not have seen the session.
@@ -112,8 +112,9 @@ void ZLKEndpointInterfaceClientBase::open_matching_session(ZLKService& service) 
     if (opened && state() & kInactive) destroyEndpointInterface(*opened);
     return;
   }
-  __atomic_store_n(&has_session_, false, __ATOMIC_RELEASE);
+  const bool was_notified_again = __atomic_exchange_n(&notifications_, 0, __ATOMIC_ACQ_REL) > 1;
   zlk_log(kLogErrors, "[%s:#%u] Failed to init EP interface", class_name(), getInstanceNumber());
+  if (was_notified_again) open_matching_session(service);  // the host has connected again meanwhile
 }
 
 IoStatus ZLKEndpointInterfaceClientBase::openInterface(ZLKService& service, Ref<ZLKDictionary> properties) {
@@ -152,7 +153,7 @@ void ZLKEndpointInterfaceClientBase::destroyEndpointInterface(ZLKEndpointInterfa
     const LockGuard lock(lock_);
     session_ = nullptr;
   }
-  __atomic_store_n(&has_session_, false, __ATOMIC_RELEASE);
+  __atomic_store_n(&notifications_, 0, __ATOMIC_RELEASE);
 }
 
 void ZLKEndpointInterfaceClientBase::handleNotification(ZLKEndpointInterface& session, SessionEvent event) {

@@ -53,5 +53,5 @@ class ZLKEndpointInterfaceClientBase : public ZLKEndpointInterfaceClient {
   Ref<ZLKDictionary> matching_properties_;
   mutable _ksq_lock lock_;
   Ref<ZLKEndpointInterface> session_;  // protected by `lock_`
-  bool has_session_ = false;
+  u32 notifications_ = 0;              // since the last session ended; the first one opens a session
 };
