@@ -23,6 +23,7 @@ u32 kpqIdlePasses, kpqSecondIdlePasses;
 namespace {
 EventTimer progress_check_timer(kpqBackground, kCheckProgress);
 u32 kpqCheckTick;
+u64 last_check;  // time of the end of the last check
 
 bool is_check_due(u32 period) { return period && kpqCheckTick % period == 0; }
 
@@ -76,6 +77,8 @@ void stop_periodic_checks() { progress_check_timer.cancel(); }
 void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   const GpuConfiguration& periods = kpqConfiguration;
   if (!(kpqPowerState & kGpuOn) || !progress_check_timer.is_armed()) return;
+  // After a delayed check, the next one can follow at once. Work must have time to make progress or to stop in between.
+  if (_ksq_timebase_now() - last_check < periods.progress_check_period / 2) return;
   ++kpqCheckTick;
   report(GpuEvent::kProgressCheckBegin);
   kpqSettingsReload();
@@ -90,4 +93,5 @@ void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   count_idle_check_passes();
   report(GpuEvent::kProgressCheckEnd);
   dump_pipes();
+  last_check = _ksq_timebase_now();
 }

@@ -97,8 +97,6 @@ bool update_queue_state(const DataMaster& master, u32 group, GpuQueueProgress& q
   if (!kpqConfiguration.detects_hangs && !has_progressed) return false;
   const LockGuard lock(kpqWorkStateLock);
   const u64 time = now();
-  // After a delayed check, the next one can follow at once, before running work can make progress.
-  if (!has_progressed && time - queue.checked < kpqConfiguration.progress_check_period / 2) return false;
   const u32 before = queue.state;
   queue.checked = time;
   if (!kpqConfiguration.detects_hangs) return false;

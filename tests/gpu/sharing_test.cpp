@@ -108,6 +108,34 @@ TEST(GpuSharing, ContinuesComputeWorkThatStopsInTime) {
   }
 }
 
+// The host does not read the firmware's events. When the firmware reports that it stops the work, it waits for an entry
+// of the full ring. This delays a check, so that the next one follows at once.
+TEST(GpuSharing, ContinuesComputeWorkThatStopsAfterADelayedCheck) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  machine.state_area.at<GpuStateArea>().compute_passes = 1;
+  machine.driver.settings.event_classes = 1 << 5;
+  machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
+  machine.gpu.compute.stopping_time = 400 * soc::kMicrosecond;
+  host::GpuQueue &computing = machine.driver.add_queue(kCompute, 3),
+                 &urgent = machine.driver.add_queue(kCompute), &empty = machine.driver.add_queue(kVertex, 3);
+  machine.session.boot();
+  const host::GpuStamp stamp = computing.submit({.duration = 40 * soc::kMillisecond, .identifier = 1});
+  machine.session.mailbox.enable_reading(false);
+  // Each piece of empty work causes one event.
+  for (u32 i = 1; i < kGpuEventRingEntryCount; ++i) ASSERT_TRUE(machine.wait_for(empty.submit({})));
+  const auto& requests = machine.map_requests.at<GpuMemoryMapRequests>();
+  const u32 progress = requests.progress;
+  ASSERT_TRUE(machine.session.run_until([&] { return requests.progress != progress; }));
+  machine.session.run_for(900 * soc::kMicrosecond);  // until shortly before the next check
+  urgent.submit({.duration = soc::kMicrosecond, .identifier = 2});
+  machine.session.run_for(5 * soc::kMillisecond);
+  machine.session.mailbox.enable_reading(true);
+  EXPECT_TRUE(machine.wait_for(stamp));
+  machine.driver.read_new_reports();
+  EXPECT_TRUE(machine.driver.messages.empty()) << "the work was aborted";
+}
+
 TEST(GpuSharing, ReportsThePriorityLevelThatPreemptedCompute) {
   host::GpuMachine machine;
   machine.enable_power_control();
