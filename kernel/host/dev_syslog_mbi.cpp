@@ -58,8 +58,9 @@ struct SyslogDevice : KSQ_dev_handle {
   bool wants_host_buffer = false;
   _ksq_endpoint_handle endpoint = 0;
   KSQ_event_source source{};
-  bool is_remote_awake = false;  // new entries are written to the host's ring
-  bool announced = false;        // the ring's layout was sent to the host
+  bool is_remote_awake = false;       // new entries are written to the host's ring
+  bool waits_for_last_lines = false;  // one side falls asleep, and the host still has to read
+  bool announced = false;             // the ring's layout was sent to the host
   // The host has stopped the endpoint, and may have discarded messages that it had not handled yet.
   bool may_have_lost_messages = false;
   u32 parameters[2]{};  // sent by the host, but not used
@@ -159,10 +160,9 @@ KSQ_status SyslogDevice::drain() {
   return KSQ_ST_OK;
 }
 
-// Waits until the host has read the first `written` entries. If it stops the endpoint, it may never read them, even if
-// it starts the endpoint again before this thread runs.
+// Waits until the host has read the first `written` entries. If it stops the endpoint, it may never read them.
 void SyslogDevice::wait_for_reader(u32 written) {
-  wait_until(this, [&] { return active().has_consumed(written) || may_have_lost_messages; });
+  wait_until(this, [&] { return active().has_consumed(written) || !_ksq_mbi_endpoint_is_started(endpoint); });
 }
 
 // Returns whether the calling thread may wait for the host. It must be able to switch threads, and must not block the
@@ -299,7 +299,7 @@ void SyslogDevice::repeat_lost_messages() {
   if (wants_host_buffer) {
     may_have_lost_messages = false;
     for (const u64 message : announcement()) repeat(message);
-  } else if (is_remote_awake) {
+  } else if (is_remote_awake || waits_for_last_lines) {
     may_have_lost_messages = false;
     const SyslogRing& ring = active();
     const u32 end = ring.write_index();
@@ -327,8 +327,10 @@ void SyslogDevice::on_host_sleep() {
     const LockGuard guard(lock);
     written = active().written();
     is_remote_awake = false;
+    waits_for_last_lines = true;
   }
   wait_for_reader(written);
+  waits_for_last_lines = false;
 }
 
 void SyslogDevice::disconnect_host() {

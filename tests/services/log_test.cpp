@@ -190,9 +190,13 @@ TEST(Log, DoesNotDelayTheSleepOfAHostThatRestartsTheEndpoint) {
   management.set_host_power_state(KSQ_POWER_SLEEP);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(management.host_power_state(), KSQ_POWER_ON) << "the host has not read all lines yet";
+  const std::size_t unread = machine.in_use.size(), before = machine.session.syslog.lines.size();
+  machine.in_use.clear();
+  machine.reads = true;
   management.stop(KSQ_EP_SYSLOG);
   management.start(KSQ_EP_SYSLOG);
   machine.run_until([&] { return management.host_power_state() == KSQ_POWER_SLEEP; });
+  EXPECT_EQ(machine.session.syslog.lines.size(), before + unread);
 }
 
 TEST(Log, ContinuesAfterTheHostRevertsItsSleepAtOnce) {
