@@ -49,7 +49,7 @@ class SyslogRing {
   u64 entry_size() const { return syslog_entry_size(text_size_); }
   u32 count() const { return count_; }
   u32 text_size() const { return text_size_; }
-  bool is_readable(u32 slot) const { return slot_states_[slot] == readable; }
+  bool is_readable(u32 slot) const { return entries_ && slot_states_[slot] == readable; }
   u32 next(u32 slot) const { return slot + 1 == count_ ? 0 : slot + 1; }
   u32 read_index() const { return read_; }
   u32 write_index() const { return write_; }

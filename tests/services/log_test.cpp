@@ -199,6 +199,32 @@ TEST(Log, DoesNotDelayTheSleepOfAHostThatRestartsTheEndpoint) {
   EXPECT_EQ(machine.session.syslog.lines.size(), before + unread);
 }
 
+// The image still repeats notifications, because its outbox is full.
+TEST(Log, AllowsADeepSleepDirectlyAfterARestartOfTheEndpoint) {
+  Machine machine({});
+  host::ManagementProtocol& management = machine.session.management;
+  management.switches_on = true;
+  machine.reads = false;
+  machine.session.boot();
+  machine.session.run_for(2 * soc::kMillisecond);  // now the ring is full
+  machine.session.mailbox.enable_reading(false);
+  for (u32 i = 0; i < 55; ++i) {  // the answers leave little room for notifications
+    management.echo(i);
+    machine.session.run_for(100 * soc::kMicrosecond);
+  }
+  management.stop(KSQ_EP_SYSLOG);
+  machine.session.run_for(soc::kMillisecond);
+  machine.in_use.clear();
+  management.start(KSQ_EP_SYSLOG);
+  machine.session.run_for(soc::kMillisecond);
+  management.stop(KSQ_EP_SYSLOG);
+  management.set_host_power_state(KSQ_POWER_SLEEP_UNREACHABLE);
+  machine.session.run_for(soc::kMillisecond);
+  machine.session.mailbox.enable_reading(true);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(management.host_power_state(), KSQ_POWER_SLEEP_UNREACHABLE);
+}
+
 TEST(Log, ContinuesAfterTheHostRevertsItsSleepAtOnce) {
   Machine machine({});
   machine.session.management.switches_on = true;
