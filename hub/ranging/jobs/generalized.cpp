@@ -47,6 +47,7 @@ IoStatus BEVGeneralizedRangingJob::stop_session(bool notifies_host, bool& is_don
   }
   state_ = State::stopped;
   if (!notifies_host) return IoStatus::ok;
+  has_unreported_end_ = false;
   RHUNE_LOG("[GR] had no task, so reporting stopped. Tkt: %d", request.ticket);
   publish_event(RhuneJobEvent::stopped, 0);
   return IoStatus::ok;

@@ -100,6 +100,8 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   std::optional<u16> interval_;  // in milliseconds
   u64 last_activity_ = 1, last_data_ = 0, missed_cycles_ = 0;
   bool restarts_ = false;  // the job stops the session only to restart it; the host is not notified
+  // The last session has ended only to restart. The host is notified of its end if the radio refuses the restart.
+  bool has_unreported_end_ = false;
   bool restarts_after_stop_ = false;  // the host has started the job again while it was stopping
   SessionUpdate update_;
 

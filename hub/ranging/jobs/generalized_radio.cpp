@@ -13,6 +13,7 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& 
         RHUNE_LOG("[GR] RngEnbl success. State=Running. Tkt: %d", request.ticket);
         state_ = State::running;
         subrate_ = 0;
+        has_unreported_end_ = false;
         return IoStatus::ok;
       }
       return handle_rejected_start(response);
@@ -42,7 +43,10 @@ IoStatus BEVGeneralizedRangingJob::handle_rejected_start(const RhunePacketRecord
     RHUNE_ERROR("[GR] RngEnbl failed. Err: 0x%X Tkt: %d", response.status, request.ticket);
   restarts_ = comes_again;
   ignore(remove_rejected_session(response.session, "[GR] Failed to cleanup task"));
-  return comes_again ? scheduleRestart("RngRsp") : IoStatus::error;
+  if (comes_again) return scheduleRestart("RngRsp");
+  if (std::exchange(has_unreported_end_, false))
+    publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
+  return IoStatus::error;
 }
 
 IoStatus BEVGeneralizedRangingJob::handleRangeResult(const RangeMeasurement& measurement) {
@@ -91,7 +95,9 @@ IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& 
     default: RHUNE_ERROR("[GR] RngCmplt unexpected reason 0x%x. Tkt: %d", reason, request.ticket);
   }
   if (is_wanted) state_ = has_completed ? State::stopped : State::waiting_for_trigger;
-  if (!restarts_ && (has_completed || !is_wanted))
+  if (restarts_)
+    has_unreported_end_ = true;
+  else if (has_completed || !is_wanted)
     publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
   return context_.scheduler.cleanupCompletedTask(event.session);
 }
@@ -191,6 +197,6 @@ void BEVGeneralizedRangingJob::taskInvalidated(RhuneSchedulerTask& task) {
   if (state_ != State::running) return;
   // The radio has restarted. The next advertisement starts the session again.
   state_ = State::waiting_for_trigger;
-  restarts_ = true;
+  restarts_ = has_unreported_end_ = true;
   ignore(finalizeRestart());
 }

@@ -784,6 +784,34 @@ TEST_F(RangingTest, AJobContinuesAfterTheRadiosRestartWithoutANewStart) {
   }
 }
 
+// A session has to start again when this device's address changes and when the radio restarts.
+TEST_F(RangingTest, ReportsTheEndOfASessionThatCannotContinue) {
+  soc::RangingRadio& radio = machine.board.ranging_radio;
+  const auto advertise = [&](u64 own_address) {
+    EXPECT_EQ(ranging.simulate_advertisement(false, own_address, kGeneral), IoStatus::ok);
+    run(150);
+  };
+  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  for (const bool radio_restarts : {false, true}) {
+    radio.refuses_with = 0;
+    advertise(9);
+    events();
+    if (radio_restarts) {
+      radio.reset();
+      run(1);
+      ranging.open();
+      run(50);
+    } else {
+      advertise(10);
+    }
+    radio.refuses_with = 5;
+    advertise(10);
+    EXPECT_EQ(events(), (std::vector<Event>{{3, RhuneJobEvent::ended, RhuneJobEvent::completed}}))
+        << radio_restarts;
+  }
+}
+
 TEST_F(RangingTest, ReportsUnexpectedMessagesOfTheRadio) {
   constexpr s64 kNotFound = static_cast<s32>(IoStatus::not_found);
   const struct {
