@@ -70,6 +70,7 @@ class Transmitter : public PYXAVController {
   IoStatus startLink(PYXAVDevice& device, LinkRecord& link) override {
     if (link.kind != kAvVideo) return PYXAVController::startLink(device, link);
     if (link.video.timing.axes[0].active == kLostWidth) return IoStatus::io_error;
+    wait_in_open_gate(kLinkTraining);
     link_ = link;
     is_running_ = true;
     return IoStatus::ok;
@@ -84,6 +85,7 @@ class Transmitter : public PYXAVController {
     return is_running_ ? (link = link_, IoStatus::ok) : IoStatus::not_ready;
   }
   IoStatus readI2C(PYXAVDevice&, u32 address, u32 offset, std::span<std::byte> to) override {
+    wait_in_open_gate(kTimePerByte * to.size());
     const auto edid = std::as_bytes(built_in_edid(false));
     if (address != 0x50 || offset + to.size() > edid.size()) return IoStatus::io_error;
     std::ranges::copy(edid.subspan(offset, to.size()), to.begin());
@@ -94,6 +96,10 @@ class Transmitter : public PYXAVController {
  private:
   bool handleStart(ZLKService*) override { return true; }
   AudioLinkDelegate* createAudioLinkDelegate() override { return &sound; }
+
+  // Meanwhile, other requests of the host are executed.
+  void wait_in_open_gate(u64 microseconds) { ignore(getWorkloop()->sleep(&link_, microseconds)); }
+  static constexpr u64 kLinkTraining = 40'000, kTimePerByte = 90;  // in microseconds
 
   bool has_power_ = true, is_running_ = false;
   LinkRecord link_{.video = {}};

@@ -143,24 +143,48 @@ TEST_F(Television, SoundDoesNotStartWhileItIsBeingUnplugged) {
 }
 
 // The host simulates a monitor whose EDID has no extension, and therefore no audio formats.
-TEST_F(Television, WakesWithoutAnAudioInterfaceIfItHasNoAudio) {
-  constexpr u32 kSetVirtualEdidMode = 8, kCopyEdid = 9, kEdidSize = 128;
-  controller().command(kWake, 16);
-  auto service = open(kService, "pyxav-service-zorc");
-  std::string edid = service.copy(kCopyEdid).text.substr(0, kEdidSize);
-  --edid[126];  // number of extensions
-  ++edid[127];  // checksum
-  service.send_command_with_data(kSetVirtualEdidMode, 32, kEdidSize, [&](AVRecord& fields) {
-    fields.set(0, u8{1});
-    fields.set(1, kEdidSize);
-    std::ranges::copy(std::as_bytes(std::span(edid)), fields.data(2, kEdidSize).begin());
-  });
+struct TelevisionAsMonitor : Television {
+  TelevisionAsMonitor() {
+    constexpr u32 kCopyEdid = 9;
+    controller().command(kWake, 16);
+    edid = service.copy(kCopyEdid).text.substr(0, kEdidSize);
+    --edid[126];  // number of extensions
+    ++edid[127];  // checksum
+  }
+  void simulate_monitor() {
+    constexpr u32 kSetVirtualEdidMode = 8;
+    service.send_command_with_data(kSetVirtualEdidMode, 32, kEdidSize, [&](AVRecord& fields) {
+      fields.set(0, u8{1});
+      fields.set(1, kEdidSize);
+      std::ranges::copy(std::as_bytes(std::span(edid)), fields.data(2, kEdidSize).begin());
+    });
+  }
+  bool has_audio() { return AvSession::find(sessions(kInterface), "pyxav-audio-interface-zorc", 1); }
+
+  static constexpr u32 kEdidSize = 128;
+  AvSession service = open(kService, "pyxav-service-zorc");
+  std::string edid;
+};
+
+TEST_F(TelevisionAsMonitor, WakesWithoutAnAudioInterface) {
+  simulate_monitor();
   controller().command(kSleep, 16);
   controller().command(kWake, 16);
   EXPECT_TRUE(has_interfaces());
-  EXPECT_FALSE(AvSession::find(sessions(kInterface), "pyxav-audio-interface-zorc", 1));
-  const auto log = open(kService, "pyxav-service-zorc").property("EventLog");
+  EXPECT_FALSE(has_audio());
+  const auto log = service.property("EventLog");
   EXPECT_EQ(log.members.back()["EventPayload"]["CommandStatus"].text, "0x00000000");
+}
+
+TEST_F(TelevisionAsMonitor, CanBeSimulatedWhileTheRealEdidIsBeingRead) {
+  controller().command(kSleep, 16);
+  const u16 wake = controller().begin({.index = kWake, .size = 16});
+  session.run_for(15 * soc::kMillisecond);  // the first of two blocks has been read
+  simulate_monitor();
+  sessions(kController).await_answer(wake);
+  session.run_for(100 * soc::kMillisecond);  // until the host knows which interfaces exist
+  EXPECT_TRUE(has_interfaces());
+  EXPECT_FALSE(has_audio());
 }
 
 TEST_F(Television, ReceivesInfoFramesFromTheHost) {

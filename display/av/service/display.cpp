@@ -6,9 +6,11 @@
 #include "kit/work/time.h"
 
 // Replaces the display's EDID by another one, unless `mode` is 0. If the host provides no EDID, a built-in one is used:
-// that of a monitor for DisplayPort, otherwise that of a television.
+// that of a monitor for DisplayPort, otherwise that of a television. If an EDID is still being read, waits until its
+// interfaces exist, so that they are replaced too.
 void PYXAVService::setVirtualEDIDMode(u8 mode, Ref<ZLKData> edid) {
   const bool has_interfaces = getWorkloop()->runAction([&] {
+    wait_for_interface_changes();
     if (mode) {
       const auto own = std::as_bytes(built_in_edid(getTransport() == kAvDisplayPort));
       virtual_edid_ = edid ? std::move(edid) : ZLKData::withBytesNoCopy(own);
