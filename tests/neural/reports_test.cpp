@@ -69,6 +69,23 @@ TEST_F(NeuralReports, CallsThatNeverStartHaveNoDebugEvents) {
   EXPECT_EQ(area.recorded, 0u);
 }
 
+// The engine hangs in the call. When the host aborts another call of the same queue, the firmware resets the engine and
+// starts the first call again.
+TEST_F(NeuralReports, StatisticsOfARestartedCallContainOnlyItsLastRun) {
+  constexpr u64 kSize = 132;  // room for the four events of a run
+  const host::Buffer statistics = machine.session.memory.allocate(kSize);
+  u32 left = 1;
+  machine.engine.hangs = [&](const soc::EngineRun&) { return left && left--; };
+  call_with_statistics(loaded, process, 1, statistics, kSize);
+  const u32 victim = create_process(loaded);
+  call(loaded, victim, 3, 2);
+  EXPECT_EQ(terminate(loaded, victim), kDone);
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallDone}));
+  EXPECT_EQ(statistics.at<DebugEventArea>(sizeof(CallStatistics)).seen, 4u);
+  EXPECT_EQ(statistics.at<DebugEventRecord>(52 + 3 * sizeof(DebugEventRecord)).task, 2u);
+}
+
 TEST_F(NeuralReports, DebugEventsComeBeforeTheEndOfTheCall) {
   machine.engine.compute = [this](const soc::EngineRun& run) {
     machine.engine.push_debug_event(10, run.network, 7);

@@ -4,6 +4,7 @@
 
 #include "neural/engine/hardware/engine_trace_points.h"
 #include "neural/engine/hardware/y59_execution_loop.h"
+#include "neural/engine/reports/debug_events.h"
 #include "neural/engine/reports/program_info.h"
 #include "neural/framework/reports/trace_buffer.h"
 
@@ -99,6 +100,18 @@ void CQtxEngineExeLoopY59::end_failed_requests() {
     }
 }
 
+// Adds a request to the engine again after its queue was aborted. Discards the debug events of the aborted run, since
+// the statistics only have room for those of one run.
+void CQtxEngineExeLoopY59::restart(_sEngineRequest& request, u32 slot) {
+  if (request.dbgEventIdx != CIndexPool::invalidIndex) {
+    process_debug_events();
+    CQtxDebugEventsManager::instance->freeDbgEventPoolIdx(request.dbgEventIdx);
+    open_debug_entry(request);
+  }
+  enqueue(request, slot);
+  if (request.isAborting) pVrbDrv.RaiseQueuePriorityForFlush(request.hwPriority);
+}
+
 // Removes the requests for which `should_abort` returns true from a queue of the engine, and restarts the queue's other
 // requests. If the engine hangs in a network of another queue, that network is aborted as well.
 template <typename Filter>
@@ -118,8 +131,7 @@ void CQtxEngineExeLoopY59::abort_queue(u32 queue, Filter should_abort) {
       NEURAL_TRACE(*this, "ABORT queue %d slot %d (nid %d)", queue, slot, request->nid);
       finish_aborted(*request);
     } else {
-      enqueue(*request, slot);
-      if (request->isAborting) pVrbDrv.RaiseQueuePriorityForFlush(queue);
+      restart(*request, slot);
     }
   }
 }

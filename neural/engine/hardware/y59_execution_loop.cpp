@@ -121,13 +121,17 @@ void CQtxEngineExeLoopY59::refill_queues(u32 queue) {
 void CQtxEngineExeLoopY59::push(_sEngineRequest& request, u32 slot) {
   request.nid = static_cast<u32>(networks_.Get()) + 1;
   by_network_[request.nid] = &request;
-  if (auto* const manager = CQtxDebugEventsManager::instance)
-    request.dbgEventIdx =
-        manager->allocDbgEventIdx(request.nid, request.hwSetInfo.totTdNbr, request.statsBuffer);
+  open_debug_entry(request);
   tasks_in_engine_ += request.hwSetInfo.totTdNbr;
   if (needs_debug_interrupts()) ignore(KSQ_interrupt_enable(neural_debug_line));
   enqueue(request, slot);
   notify_client(request, kRequestPushed);
+}
+
+void CQtxEngineExeLoopY59::open_debug_entry(_sEngineRequest& request) const {
+  if (auto* const manager = CQtxDebugEventsManager::instance)
+    request.dbgEventIdx =
+        manager->allocDbgEventIdx(request.nid, request.hwSetInfo.totTdNbr, request.statsBuffer);
 }
 
 void CQtxEngineExeLoopY59::enqueue(_sEngineRequest& request, u32 slot) {

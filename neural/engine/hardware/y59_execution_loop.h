@@ -46,6 +46,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void refill_queues();
   void refill_queues(u32 queue);
   void push(_sEngineRequest& request, u32 slot);
+  void open_debug_entry(_sEngineRequest& request) const;
   void enqueue(_sEngineRequest& request, u32 slot);
   bool isQtxIdle();
   // Returns null if the request is ready, or the reason for its wait.
@@ -79,6 +80,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   bool has_left_engine(const _sEngineRequest& request) const;
   void end_failed_requests();
   void finish_aborted(_sEngineRequest& request);
+  void restart(_sEngineRequest& request, u32 slot);
   template <typename Filter>
   void abort_queue(u32 queue, Filter should_abort);
   bool wait_until_idle_or_stalled() const;
