@@ -51,7 +51,8 @@ class Trial {
     if (!is_calm_) {
       machine_.gpu.start_up = below(900 * soc::kMicrosecond);
       machine_.chip.delay_interrupts([this] { return below(100 * soc::kMicrosecond); });
-      if (below(2)) state_.absolute_cap = 10 + static_cast<u32>(below(100));
+      // At least a fifth of each control period of 8 ms, so that a slow GPU has time to begin work.
+      if (below(2)) state_.absolute_cap = 20 + static_cast<u32>(below(100));
     }
     machine_.session.boot();
     provide_counter_buffer();
