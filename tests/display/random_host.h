@@ -26,7 +26,10 @@ struct RandomHostOptions {
 class RandomHost : public DisplayMachine {
  public:
   RandomHost(u32 seed, const RandomHostOptions& options)
-      : DisplayMachine(options.image), is_external_(options.is_external), random_(seed) {
+      : DisplayMachine(options.image),
+        is_external_(options.is_external),
+        counts_wear_(options.counts_wear),
+        random_(seed) {
     constexpr u32 kBehindExternalLink = 0x200'0001;
     session.image.patches().set('bArg', options.boot_arguments);
     if (is_external_) session.image.patches().set('role', kBehindExternalLink);
@@ -48,7 +51,7 @@ class RandomHost : public DisplayMachine {
         for (u32 x = 0; x < width; ++x) surfaces_.back().pixel(x, y) = static_cast<u32>(random_());
     }
     if (is_external_) plug();
-    if (options.counts_wear) driver.start_burn_in_tracking();
+    if (counts_wear_) driver.start_burn_in_tracking();
     if (!options.is_busy) return;
     chip.delay_interrupts([this] { return pick(100) * soc::kMicrosecond; });
     driver.link.before_answer = [this] {
@@ -302,9 +305,10 @@ class RandomHost : public DisplayMachine {
     if (chance(2)) ignore(boot_loader.request(kBootSetSurface, boot_loader.describe(surfaces_[0])));
     session.run_for(pick(20) * soc::kMillisecond);
     driver.connect_host_driver();
+    if (counts_wear_) driver.start_burn_in_tracking();  // each driver must send the history
   }
 
-  const bool is_external_;
+  const bool is_external_, counts_wear_;
   std::mt19937 random_;
   // Whether the host also sends requests; otherwise it only answers the firmware's calls.
   bool is_active_ = true;
