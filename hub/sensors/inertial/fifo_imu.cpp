@@ -281,8 +281,12 @@ IoStatus FifoImu::start_fifo() {
   return registers_.write(model_.watermark, fifo_.watermark() | kFifoEnableBit);
 }
 
+// If the chip has lost its registers, restores all of them. Otherwise, has_lost_settings() could no longer detect the
+// loss, because this function writes the register that it checks.
 IoStatus FifoImu::restart_fifo() {
-  const IoStatus status = stop_fifo();
+  has_lost_registers_ |= has_lost_settings();
+  IoStatus status = has_lost_registers_ ? restoreRegisters(kAccelerometer, true) : IoStatus::ok;
+  if (status == IoStatus::ok) status = stop_fifo();
   return status == IoStatus::ok ? start_fifo() : status;
 }
 

@@ -126,6 +126,13 @@ TEST_P(UnusedSensor, IsConfiguredAgainAfterAPowerLoss) {
   ASSERT_EQ(service.set(kSuspended, u32{0}), IoStatus::ok);
   const auto afterwards = written_registers();
   for (u64 i = 0; i < before.size(); ++i) EXPECT_EQ(afterwards[i], before[i]) << std::hex << i;
+
+  // Now the sensor is suspended before the driver notices that the samples are missing.
+  chip.reset();
+  ASSERT_EQ(service.set(kSuspended, u32{1}), IoStatus::ok);
+  ASSERT_EQ(service.set(kSuspended, u32{0}), IoStatus::ok);
+  const auto at_last = written_registers();
+  for (u64 i = 0; i < before.size(); ++i) EXPECT_EQ(at_last[i], before[i]) << std::hex << i;
 }
 
 // If only the image restarts, the sensors keep their power, and are still measuring with their previous settings.
