@@ -19,13 +19,14 @@ void GyroBudget::update(bool walks, bool runs_for_others, u64 now) {
   constexpr float kDaily = 7200;
   constexpr u32 kFew = 5, kMany = 23, kAll = 128;  // in epochs of 2.56 s
   now_ = now;
+  // A longer time between two epochs means that the sensors were suspended.
+  const u64 passed = std::min(now - last_epoch_, kMaxSampleGapTime);
   history_[1] = history_[1] << 1 | history_[0] >> 63;
   history_[0] = history_[0] << 1 | walks;
   start_new_day(now);
   if (state() == kOn) {
     walked_while_on_ += walks;
-    // A longer time between two epochs means that the sensors were suspended.
-    day_seconds_ += static_cast<float>(std::min(now - last_epoch_, kMaxSampleGapTime)) * 1e-6f;
+    day_seconds_ += static_cast<float>(passed) * 1e-6f;
     if (day_seconds_ >= kDaily)
       machine_.handleEvent(*this, kLimitReached);
     else if (!count_walked_epochs(kMany))
@@ -38,6 +39,7 @@ void GyroBudget::update(bool walks, bool runs_for_others, u64 now) {
     machine_.handleEvent(*this, kStartedWalking);
   }
   last_epoch_ = now;
+  run_time_ += passed;
 }
 
 void GyroBudget::start_new_day(u64 now) {
@@ -58,7 +60,7 @@ u32 GyroBudget::count_walked_epochs(u32 epochs) const {
 
 void GyroBudget::turn_on_gyro(const NoArgument&) {
   QVR_LOG("PGE, turn gyro on, timestamp, %llu", last_epoch_);
-  run_start_ = last_epoch_;
+  run_time_ = 0;
 }
 
 void GyroBudget::turn_off_gyro(const NoArgument&) {

@@ -35,7 +35,7 @@ class GyroBudget {
   void end_pause(const NoArgument&);
   void stop_at_limit(const NoArgument&);
   void end_run(bool has_exceeded_limit);
-  float current_run_seconds() const { return static_cast<float>(last_epoch_ - run_start_) * 1e-6f; }
+  float current_run_seconds() const { return static_cast<float>(run_time_) * 1e-6f; }
 
   void start_new_day(u64 now);
   u32 count_walked_epochs(u32 epochs) const;  // returns in how many of the last epochs the wearer walked
@@ -43,7 +43,8 @@ class GyroBudget {
 
   StateMachine machine_{kTransitions};
   u64 history_[2]{};  // a bit for each epoch; the lowest bit of the first word is the newest epoch
-  u64 now_ = 0, last_epoch_ = 0, run_start_ = 0, day_start_ = 0;
+  u64 now_ = 0, last_epoch_ = 0, day_start_ = 0;
+  u64 run_time_ = 0;  // duration of the current run until `last_epoch_`, in microseconds
   float day_seconds_ = 0;
   bool is_exhausted_ = false;
   u32 runs_ = 0, walked_while_on_ = 0;

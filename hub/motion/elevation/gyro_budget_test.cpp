@@ -62,5 +62,8 @@ TEST_F(GyroscopeBudget, DoesNotCountTheTimeInWhichTheSensorsAreSuspended) {
   now += 3 * kHour;
   simulate(20 * kEpoch, true);
   EXPECT_EQ(budget.state(), GyroBudget::kOn);
+  simulate(23 * kEpoch, false);
+  EXPECT_NEAR(run.duration, 60 * 2.56, 10);
+  EXPECT_NEAR(run.total, run.duration, 10);
 }
 }  // namespace
