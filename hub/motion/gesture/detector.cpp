@@ -6,8 +6,16 @@ namespace {
 constexpr u32 kVigorousActivityFlag = 0x40, kStillActivityMask = 3;  // bits of the activity code
 }
 
+// A wrist that is up stays up when kWristRaises follows kWristRaisesByGyroscope, so that lowering it is detected in the
+// new mode.
 void QVRGestureDetector::setMode(u8 mode) {
+  const bool stays_up = mode_ == kWristRaisesByGyroscope && mode == kWristRaises && memory_.is_arm_up();
+  const GestureType type = memory_.type;
   resetGesture();
+  if (stays_up) {
+    memory_.state = GestureState::held;
+    memory_.type = type;
+  }
   mode_ = mode;
   if (mode > kMotionBursts) return;
   if (mode < std::size(kGestureLimits)) limits_ = &kGestureLimits[mode];
@@ -32,7 +40,7 @@ void QVRGestureDetector::resetRaiseBookkeeping() {
 void QVRGestureDetector::set_in_workout_with_wrist_turns(bool active) {
   in_session_ = active;
   if (!active) return;
-  if (mode_ != kWristRaises) return_to_raise_mode();
+  if (mode_ != kWristRaises) setMode(kWristRaises);
   signals_.restart_gyroscope();
 }
 
@@ -48,23 +56,13 @@ bool QVRGestureDetector::add(Vector3 acceleration, u64 time) {
   return true;
 }
 
-// Selects the mode kWristRaises. A wrist that is up stays up, so that lowering it is detected in the new mode.
-void QVRGestureDetector::return_to_raise_mode() {
-  const bool is_arm_up = mode_ == kWristRaisesByGyroscope && memory_.is_arm_up();
-  const GestureType type = memory_.type;
-  setMode(kWristRaises);
-  if (!is_arm_up) return;
-  memory_.state = GestureState::held;
-  memory_.type = type;
-}
-
 // Changes the mode according to the activity: during a run, the gyroscope detects raises more reliably. Returns whether
 // the mode has changed.
 bool QVRGestureDetector::update_mode_for_activity() {
   constexpr u32 kLongEnough = 3;
   const bool is_vigorous = activity.code & kVigorousActivityFlag;
   if (in_session_ ? mode_ != kWristRaises : mode_ == kWristRaisesByGyroscope && !is_vigorous) {
-    return_to_raise_mode();
+    setMode(kWristRaises);
     return true;
   }
   if (mode_ != kWristRaises || in_session_ || memory_.is_arm_up()) return false;

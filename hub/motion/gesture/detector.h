@@ -39,7 +39,6 @@ class QVRGestureDetector {
 
  private:
   GestureMode mode() const { return mode_ > kMotionBursts ? kMotionBursts : static_cast<GestureMode>(mode_); }
-  void return_to_raise_mode();
   bool update_mode_for_activity();
   void run_state_machine();
   GestureType type_of_raise() const;

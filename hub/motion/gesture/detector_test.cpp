@@ -129,6 +129,21 @@ TEST(Gestures, EndWhenARunnerLowersTheArm) {
       }
 }
 
+// A host whose driver restarts sends its settings again.
+TEST(Gestures, EndAlsoIfTheHostRepeatsTheMode) {
+  Life life({{Wrist::lowered, 1},
+             {Wrist::running, 6},
+             {Wrist::raised, 0.6},
+             {Wrist::still, 5},
+             {Wrist::lowered, 0.6},
+             {Wrist::still, 3}});
+  life.detector->activity = {0x40, true};
+  life.simulate(7);
+  EXPECT_EQ(life.simulate(2), (States{raised, held}));
+  life.detector->setMode(kWristRaises);
+  EXPECT_EQ(life.simulate(5), (States{lowered}));
+}
+
 TEST(Gestures, AreDetectedDuringAWorkout) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 3}, {Wrist::raised, 0.8}, {Wrist::still, 5}});
   life.detector->set_in_workout_with_wrist_turns(true);
