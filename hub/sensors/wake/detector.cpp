@@ -187,6 +187,9 @@ void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& accele
   constexpr float kMax = 7.99f;
   constexpr u64 kLogPause = 250'000;
   constexpr u32 kSummaryInterval = 1500;
+  // After a longer gap, the accelerometer was suspended, and the wearer may have lowered the arm in the meantime.
+  constexpr u64 kMaxSampleGap = 1'000'000;
+  if (time > last_sample_.time + kMaxSampleGap) policy_.reset();
   std::array<float, 3> values;
   for (u32 i = 0; i < values.size(); ++i) values[i] = std::clamp(acceleration[i], -kMax, kMax);
   if (wrist_ == crown_) values[0] = -values[0];

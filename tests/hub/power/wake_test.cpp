@@ -103,4 +103,22 @@ TEST_F(WakeDetector, DoesNotWakeTheHostForALookBeforeItsStart) {
   session.run_for(soc::kSecond);
   EXPECT_TRUE(detector.reports.empty());
 }
+
+// The host suspends the accelerometer just when the wearer has raised the arm, and resumes it when the arm is down.
+TEST_F(WakeDetector, DoesNotWakeTheHostForALookBeforeASuspension) {
+  constexpr u32 kSuspended = 53;
+  host::HubService& accelerometer = machine.driver.service("accel");
+  machine.board.start_movements({{Wrist::lowered, 1},
+                                 {Wrist::raised, 0.8},
+                                 {Wrist::still, 3},
+                                 {Wrist::lowered, 1},
+                                 {Wrist::still, 10}});
+  EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
+  session.run_for(1'900 * soc::kMillisecond);
+  EXPECT_EQ(accelerometer.set(kSuspended, u32{1}), IoStatus::ok);
+  session.run_for(6 * soc::kSecond);
+  EXPECT_EQ(accelerometer.set(kSuspended, u32{0}), IoStatus::ok);
+  session.run_for(3 * soc::kSecond);
+  EXPECT_TRUE(detector.reports.empty());
+}
 }  // namespace
