@@ -77,6 +77,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool is_ready(ActiveRegion& region) override;
   GXVStatus program_active_region(const ActiveRegion& region) override;
   void frame_done(u32 frame);
+  void end_measurement();  // ends the measurement of the wear until the next frame, because the panel is dark
   // Called when this swap is displayed; releases the previous maps if the hardware no longer reads them.
   void release_retired_tables(u32 swap_id);
   // Adds the memory traffic of this block for one line of the panel to both sums, `*first` and `*second`. The traffic

@@ -84,8 +84,7 @@ void UPBlock_BICS_v4::request_gains_update() {
 
 void UPBlock_BICS_v4::set_statistics_allowed(bool allowed) {
   if (allowed == allows_statistics_) return;
-  record_exposure(true);
-  accounted_until_ = 0;
+  end_measurement();
   allows_statistics_ = allowed;
   dirty_ |= kControlWord;
 }

@@ -120,6 +120,11 @@ void UPBlock_BICS_v4::record_exposure(bool is_last) {
   delay_ = is_moving ? std::min(passed - interval, second_ / 4) : 0;
 }
 
+void UPBlock_BICS_v4::end_measurement() {
+  record_exposure(true);
+  accounted_until_ = 0;
+}
+
 void UPBlock_BICS_v4::frame_done(u32) {
   if (accounted_until_) {
     record_exposure();

@@ -120,6 +120,9 @@ void UnifiedPipeline::stop_hardware() {
 void UnifiedPipeline::on_link_ready() {
   workloop.runAction([&] { link_ready_gated(false); });
 }
+void UnifiedPipeline::on_link_stopped() {
+  workloop.runAction([&] { pipe_.on_panel_stopped(); });
+}
 void UnifiedPipeline::set_earliest_light_up_time(u64 time) {
   workloop.runAction([&] { lighting_.set_earliest_light_up_time(time); });
 }

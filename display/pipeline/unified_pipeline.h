@@ -252,6 +252,7 @@ class UnifiedPipeline final : public Gexpo,
   // --- Events of the panel's link -----------------------------------------------------------------------------------
   void start_link();
   void on_link_ready() override;
+  void on_link_stopped() override;
   void on_no_display_found() override { signal_headless_start(); }
   void set_earliest_light_up_time(u64 time) override;
   // This pipe has no encoder, so it can't send compressed pictures over the link.

@@ -237,8 +237,11 @@ void VideoInterfaceYOKA::close_link() {
 // know the size of the pictures then, so it must not use the link.
 void VideoInterfaceYOKA::update_link_active_state() {
   const bool is_active = is_open_ && has_video_mode() && link_->isLinkEnabled(kAvUpstream);
-  __atomic_store_n(&is_active_, is_active, __ATOMIC_RELEASE);
-  if (is_active) set_queue_enabled(is_queue_requested_);
+  const bool was_active = __atomic_exchange_n(&is_active_, is_active, __ATOMIC_ACQ_REL);
+  if (is_active)
+    set_queue_enabled(is_queue_requested_);
+  else if (was_active)
+    post([this] { listener_.on_link_stopped(); });
 }
 
 // Called when the link was switched on or off. If the host has stopped the link, frames wait until it is active again.

@@ -8,7 +8,7 @@
 #include "display/burnin/processor/statistics.h"
 #include "display/compensation/records.h"
 #include "display/registry/runtime_properties.h"
-#include "host/display/machine.h"
+#include "host/display/panel_driver.h"
 #include "tests/display/surfaces.h"
 
 namespace {
@@ -339,6 +339,33 @@ TEST(PanelAgeing, IsSlowerIfTheBrightnessIsLimited) {
   driver.wait(driver.show({}));
   machine.session.run_for(soc::kSecond);
   EXPECT_NEAR(driver.burn_in.read_history().words[8], 32 * 3600 * std::pow(0.1, 1.5), 60);
+}
+
+// The host can stop the panel's link, or switch only the panel off, while the display counts as on.
+TEST(PanelAgeing, IsNotRecordedWhileTheHostKeepsThePanelDark) {
+  constexpr u32 kMinute = 60;  // seconds
+  host::DisplayMachine machine;
+  host::DisplayDriver& driver = machine.driver;
+  machine.session.boot();
+  driver.connect();
+  driver.start_burn_in_tracking();
+  driver.link.call(host_calls::set_fixed_point, kBrightness, 1000 << 16);
+  host::PanelDriver panel(machine);
+  EXPECT_EQ(panel.start(), IoStatus::ok);
+  driver.wait(driver.show({}, 0xFF'FFFF));
+  const auto wait = [&] { machine.session.run_for(kMinute * soc::kSecond); };
+  wait();
+  EXPECT_EQ(panel.stop(), IoStatus::ok);
+  wait();
+  EXPECT_EQ(panel.start(), IoStatus::ok);
+  wait();
+  EXPECT_EQ(panel.set_power(false), IoStatus::ok);
+  wait();
+  EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  wait();
+  driver.wait(driver.show({}));
+  machine.session.run_for(soc::kSecond);
+  EXPECT_NEAR(driver.burn_in.read_history().words[8], 32 * 3 * kMinute, 32);
 }
 
 INSTANTIATE_TEST_SUITE_P(Everywhere, PanelAgeing, testing::Values("", "bics_mode=1"),

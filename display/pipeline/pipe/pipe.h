@@ -50,6 +50,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void will_power_off();
   void reset_hardware();  // called between power-off and power-on
   void stop_frame_output();
+  void on_panel_stopped();
   void resume_frame_output() { is_stopped_ = false; }
   bool set_timing_enabled(bool on);  // returns false if nothing has changed
   bool late_init_tarmac();           // starts the functions that need the host's driver (late_start.cpp)

@@ -72,6 +72,12 @@ void UPPipe::will_power_off() {
   run_modes_.did_power_off();
 }
 
+// Called when the panel's link has stopped. The panel is dark until the next frame, even if the display counts as on
+// because the host has stopped only the panel.
+void UPPipe::on_panel_stopped() {
+  burn_in_.end_measurement();
+}
+
 // Waits until the last frame is complete. From then on, register values are written immediately, because there is no
 // next frame that could apply them.
 void UPPipe::stop_frame_output() {
