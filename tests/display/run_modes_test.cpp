@@ -488,6 +488,26 @@ TEST_F(RunModeManager, HostCanReadTheAverageBrightnessOfPictures) {
   });
 }
 
+// The host can stop the panel's link while the display counts as on.
+TEST(PictureStatistics, DoNotCountWhileTheHostKeepsThePanelDark) {
+  host::DisplayMachine machine;
+  machine.session.boot();
+  machine.driver.connect();
+  host::PanelDriver panel(machine);
+  EXPECT_EQ(panel.start(), IoStatus::ok);
+  const auto count_frames = [&] {
+    for (u32 i = 0; i < 2; ++i) machine.driver.wait(machine.driver.show({}, i));
+    machine.session.run_for(soc::kMillisecond);
+    EXPECT_TRUE(machine.session.refresh_reports());
+    return machine.session.io_reports.channel("GEXPOFCC").value().elements.at(0).value;
+  };
+  const u64 before = count_frames();
+  EXPECT_EQ(panel.stop(), IoStatus::ok);
+  machine.session.run_for(10 * soc::kSecond);
+  EXPECT_EQ(panel.start(), IoStatus::ok);
+  EXPECT_LT(count_frames() - before, 60u);
+}
+
 TEST_F(RunModeManager, ControllerReceivesTheHostsSettings) {
   using Id = GXV::RuntimeProperty;
   constexpr u64 kDefaultGray = 0x80DC, kEvents = 0x8680, kStatistics = 0x8'4004;

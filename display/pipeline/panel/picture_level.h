@@ -13,7 +13,7 @@ class AveragePictureLevel {
   void set_frame_period(u64 ticks) { frame_period_ = ticks; }
   // `shares` are the contributions of red, green and blue to white.
   void set_colour_shares(const std::array<float, 3>& shares) { shares_ = shares; }
-  void restart();                        // called after the pipe was without power
+  void restart();                        // called when the panel has no picture
   void on_measurement_ended(u64 time) {  // called in interrupt context
     __atomic_store_n(&window_end_, time, __ATOMIC_RELAXED);
   }

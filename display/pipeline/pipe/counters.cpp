@@ -55,6 +55,14 @@ void UPPipe::update_picture_statistics() {
   if (vsh_.needs_picture_level()) vsh_.set_average_picture_level(static_cast<float>(picture_level_.level()));
 }
 
+// Ends the time of the displayed picture, because no other picture replaces it.
+void UPPipe::end_picture_statistics() {
+  if (!counts_pictures_) return;
+  picture_level_.on_measurement_ended(_ksq_timebase_now());
+  update_picture_statistics();
+  picture_level_.restart();
+}
+
 void UPPipe::store_remaining_frame_time(double remaining) {
   constexpr double kMax = ~0u;
   host_frame_time_percentage_ = static_cast<u32>(std::clamp((1 - remaining) * 100, 0.0, kMax));

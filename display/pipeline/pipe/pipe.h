@@ -169,6 +169,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void on_wake_up();
   void load_calibrations();
   void update_picture_statistics();
+  void end_picture_statistics();
 
   UnifiedPipeline& framebuffer_;
   std::array<UPInterruptEventSource, 5> interrupts_;

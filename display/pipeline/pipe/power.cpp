@@ -60,10 +60,7 @@ bool UPPipe::did_power_on() {
 }
 
 void UPPipe::will_power_off() {
-  if (counts_pictures_) {  // no other picture follows, so this ends the time of the last one
-    picture_level_.on_measurement_ended(_ksq_timebase_now());
-    update_picture_statistics();
-  }
+  end_picture_statistics();
   run_modes_.will_power_off();
   stream.writeDirect(FrameOutput{0});
   set_interrupts_enabled(false);
@@ -76,6 +73,7 @@ void UPPipe::will_power_off() {
 // because the host has stopped only the panel.
 void UPPipe::on_panel_stopped() {
   burn_in_.end_measurement();
+  end_picture_statistics();
 }
 
 // Waits until the last frame is complete. From then on, register values are written immediately, because there is no
