@@ -6,7 +6,7 @@
 
 #include "display/compensation/records.h"
 #include "display/vsh/processor.h"
-#include "host/display/machine.h"
+#include "host/display/panel_driver.h"
 #include "host/display/vsh_calibration.h"
 
 namespace {
@@ -103,7 +103,7 @@ TEST(Vsh, CalibrationDoesNotDisableThePictureHistogram) {
   EXPECT_TRUE(is_counted());
 }
 
-TEST(Vsh, CalibrationEndsWhenTheDriverStopsOrThePanelIsSwitchedOff) {
+TEST(Vsh, CalibrationEndsWhenTheDriverOrThePanelStops) {
   Display display;
   const auto show = [&] {
     display.driver.wait(display.driver.show({}, 0xFF'FFFF));
@@ -116,12 +116,19 @@ TEST(Vsh, CalibrationEndsWhenTheDriverStopsOrThePanelIsSwitchedOff) {
   const auto bytes = std::bit_cast<MatrixBytes>(warm);
   EXPECT_EQ(display.driver.link.call(host_calls::set_matrix, kWhiteMatrix, &bytes), CallStatus());
   const u32 white = show();
-  for (const bool stops_driver : {false, true}) {
+  host::PanelDriver panel(display.machine);
+  EXPECT_EQ(panel.start(), IoStatus::ok);
+  enum { kPanelLink, kDisplay, kDriver };
+  for (const auto stopped : {kPanelLink, kDisplay, kDriver}) {
     EXPECT_EQ(display.enter(0), CallStatus());
     EXPECT_EQ(display.enter(1), CallStatus());
     EXPECT_NE(show(), white);
-    if (stops_driver) {
+    if (stopped == kDriver) {
       display.driver.restart_display();
+    } else if (stopped == kPanelLink) {
+      EXPECT_EQ(panel.stop(), IoStatus::ok);
+      EXPECT_EQ(display.enter(4), CallStatus(GXV_UNSUPPORTED));
+      EXPECT_EQ(panel.start(), IoStatus::ok);
     } else {
       display.driver.switch_power(false);
       EXPECT_EQ(display.enter(4), CallStatus(GXV_UNSUPPORTED));

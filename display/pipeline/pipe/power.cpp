@@ -74,6 +74,7 @@ void UPPipe::will_power_off() {
 void UPPipe::on_panel_stopped() {
   burn_in_.end_measurement();
   end_picture_statistics();
+  vsh_.abort_measurement();
 }
 
 // Waits until the last frame is complete. From then on, register values are written immediately, because there is no
