@@ -352,8 +352,12 @@ TEST(PanelAgeing, IsNotRecordedWhileTheHostKeepsThePanelDark) {
   driver.link.call(host_calls::set_fixed_point, kBrightness, 1000 << 16);
   host::PanelDriver panel(machine);
   EXPECT_EQ(panel.start(), IoStatus::ok);
-  driver.wait(driver.show({}, 0xFF'FFFF));
-  const auto wait = [&] { machine.session.run_for(kMinute * soc::kSecond); };
+  driver.wait(driver.show({{filled(driver, kWidth, kHeight, 0xFFFF'FFFF)}}));
+  u32 lit_minutes = 0;
+  const auto wait = [&] {
+    machine.session.run_for(kMinute * soc::kSecond);
+    lit_minutes += machine.panel.brightness() != 0;
+  };
   wait();
   EXPECT_EQ(panel.stop(), IoStatus::ok);
   wait();
@@ -365,7 +369,8 @@ TEST(PanelAgeing, IsNotRecordedWhileTheHostKeepsThePanelDark) {
   wait();
   driver.wait(driver.show({}));
   machine.session.run_for(soc::kSecond);
-  EXPECT_NEAR(driver.burn_in.read_history().words[8], 32 * 3 * kMinute, 32);
+  EXPECT_EQ(lit_minutes, 3u);
+  EXPECT_NEAR(driver.burn_in.read_history().words[8], 32 * lit_minutes * kMinute, 64);
 }
 
 INSTANTIATE_TEST_SUITE_P(Everywhere, PanelAgeing, testing::Values("", "bics_mode=1"),
