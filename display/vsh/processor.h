@@ -63,7 +63,7 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
 
   // Functions for measuring the supply voltage (cycle.cpp).
   GXVStatus set_phase_gated(u32 phase, u64 value);  // `value` is the number of the displayed picture
-  // Ends a measurement that nobody can complete, because the host's driver has stopped or the panel has lost its power.
+  // Ends a measurement that cannot be completed, because the host's driver has stopped or the panel has lost its power.
   void abort_measurement();
   GXVStatus measure_adc();
   void restore_white_point();
