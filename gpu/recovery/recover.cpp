@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "gpu/buffers/parameter_buffer.h"
+#include "gpu/counters/counters.h"
 #include "gpu/dispatch/dispatch.h"
 #include "gpu/hardware/gpu_memory.h"
 #include "gpu/hardware/hal.h"
@@ -109,6 +110,7 @@ void restart_gpu() {
     kpqCommandLookupReset(0);
     kpqGpuWorkSetup();
     kpqLoadTranslationContexts();
+    restore_counters();
   }
   set_recovery_state(GpuRecoveryRecord::kNone);
   reset_progress_states();

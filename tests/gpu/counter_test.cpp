@@ -248,6 +248,25 @@ TEST_F(GpuRegisterSamples, DoNotDelayARecovery) {
   EXPECT_GE(machine.recoveries.count, 20u);
 }
 
+// The restarted GPU counts from 0 again.
+TEST_F(GpuRegisterSamples, StartFromZeroAfterARecovery) {
+  constexpr u32 kCount = 50;
+  machine.enable_power_control();
+  machine.session.boot();
+  list({counter(0, GpuCounterDescriptor::kDirect)});
+  start({.ring_mode = GpuSetSampleModeCommand::kCircular, .groups = 2, .flags = 2});
+  std::vector<u32> program;
+  set_register(program, kCounter, kCount);
+  count(program, false, 0, 0);
+  u64 place = 0;
+  run(program);
+  machine.gpu.fault(kCompute, 0);
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
+  run(program);
+  const std::vector<u64> sample = {0, 0, kCount};
+  EXPECT_EQ(samples(place), (std::vector<std::vector<u64>>{sample, sample}));
+}
+
 // The GPU itself writes the counters to the host's buffer. When counting stops, the firmware saves the GPU's position
 // in the buffer, and restores it when counting continues.
 TEST_F(GpuCounters, FillTheHostsBuffer) {
