@@ -62,11 +62,12 @@ IoStatus Ct836::turn_off() {
   if (!is_on_) return IoStatus::ok;
   mode_ = kOff;
   interval_ = 0;
-  update_expected_sample_period();
   updatePowerAccounting(false);
   IoStatus status = modify_register(kControl, kMeasuringBit, 0);
   if (status == IoStatus::ok) status = write(kMode, 0);
   is_on_ = status != IoStatus::ok;
+  if (is_on_) ignore_samples();  // restart() tries again
+  update_expected_sample_period();
   return status;
 }
 
@@ -107,13 +108,13 @@ IoStatus Ct836::begin(u32 interval) {
 // Sets the interval at which samples are expected. It is 0 (none are expected) while the chip is off, and in one-shot
 // mode, in which the chip only measures on request.
 void Ct836::update_expected_sample_period() {
-  samples_.set_expected_period(mode_ == kOff || is_one_shot_mode_ ? 0
-                                                                  : light_measurement_period(period_code_));
+  samples_.set_expected_period(is_on_ && !is_one_shot_mode_ ? light_measurement_period(period_code_) : 0);
 }
 
-// Restarts the chip after it did not answer, because it may have lost its settings.
+// Restarts the chip after it did not answer, because it may have lost its settings. If it is no longer needed, switches
+// it off.
 void Ct836::restart() {
-  const IoStatus status = begin(interval_ / 1000);
+  const IoStatus status = mode_ == kOff ? turn_off() : begin(interval_ / 1000);
   if (status == IoStatus::ok) return;
   ignore_samples();
   ignore(HMX_failure(status));

@@ -186,6 +186,18 @@ TEST_F(Light, HostCanRetryARequestThatTheSensorDidNotAnswer) {
   EXPECT_EQ(settle(), 300);
 }
 
+TEST_F(Light, IsNotMeasuredAfterAStopThatTheSensorDidNotAnswer) {
+  chip.answers = false;
+  EXPECT_NE(light.set(kReportInterval, u16{100}), IoStatus::ok);
+  EXPECT_NE(light.set(kReportInterval, u16{0}), IoStatus::ok);
+  chip.answers = true;
+  session.run_for(soc::kSecond);
+  u32 samples = 0;
+  chip.on_sample = [&](soc::Time) { ++samples; };
+  session.run_for(soc::kSecond);
+  EXPECT_EQ(samples, 0u);
+}
+
 TEST_F(Light, IsMeasuredForASecondAfterAWristRaise) {
   EXPECT_EQ(light.set(kReportInterval, u16{0}), IoStatus::ok);
   host::HubService& gestures = machine.driver.service("gesture");
