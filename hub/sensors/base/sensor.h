@@ -163,6 +163,8 @@ class FervonSensor : public HMXService {
     starts_after_ = 0;
   }
   bool is_host(Client client) const { return client && client == endpoint; }
+  // Returns the end of the warm-up time after the last start. All samples since then have later times.
+  u64 start_time() const { return starts_after_; }
 
   SensorDevice device_;
 

@@ -53,7 +53,7 @@ void Accel::detect_motion(u64 time, u32 temperature, const Axes& values) {
     motion_start_ = 0;
     return;
   }
-  if (!motion_start_) motion_start_ = time;
+  if (motion_start_ <= start_time()) motion_start_ = time;  // motion from before a pause does not count
   if (time - motion_start_ > motion_.duration)
     emitSampleDirect(kAccelerationSample, time, temperature, values, true);
 }

@@ -137,6 +137,23 @@ TEST_F(Accelerometer, DetectsMotion) {
   EXPECT_EQ(events(), 0);
 }
 
+// A single strong sample after a pause is no motion, although the watch was also moving before the pause.
+TEST_F(Accelerometer, DoesNotDetectMotionAcrossAPause) {
+  EXPECT_EQ(set(kMotionDetector, MotionThreshold{1, kOne, 50'000}), IoStatus::ok);
+  EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
+  accel.counts = {2000, 0, 0};
+  native_run_for(30'000);
+  EXPECT_EQ(set(kSuspended, 1), IoStatus::ok);
+  native_run_for(1'000'000);
+  native_reports.clear();
+  EXPECT_EQ(set(kSuspended, 0), IoStatus::ok);
+  native_run_for(30'000);
+  const auto samples = samples_of(kAccelerationSample);
+  EXPECT_FALSE(samples.empty());
+  for (const HMX_motion_sample& sample : samples) EXPECT_FALSE(sample.event);
+  EXPECT_EQ(set(kMotionDetector, MotionThreshold{0}), IoStatus::ok);
+}
+
 TEST_F(Accelerometer, DoesNotDetectMotionForARefusedClient) {
   std::array<u8, 18> others{};
   for (u8& other : others) ignore(set_property(accel.record, kLatency, 0u, &other));
