@@ -125,7 +125,8 @@ TEST(LightSensor, UsesTheGainOfACalibrationThatArrivesWhileItMeasures) {
   chip.on_sample = [&](soc::Time) { ++samples; };
   EXPECT_EQ(light.set(kReportInterval, u32{200'000}), IoStatus::ok);
   for (const u8 gain : {chip.calibration().reference_gain, u8{0}}) {
-    for (const u32 before = samples; samples == before;) machine.session.run_for(20 * soc::kMicrosecond);
+    const u32 before = samples;
+    while (samples == before) machine.session.run_for(20 * soc::kMicrosecond);
     EXPECT_EQ(light.set(kCalibration, calibration_with_gain(chip, gain)), IoStatus::ok);
     machine.session.run_for(soc::kSecond);
   }
