@@ -340,6 +340,16 @@ TEST_F(GpuRunningCounters, ContinueInTheHostsBufferAfterARecovery) {
   EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kNext);
 }
 
+// A recovery that does not hold the firmware's threads does not stop the counters either.
+TEST_F(GpuRunningCounters, ContinueByThemselvesAfterARecoveryWithoutHold) {
+  state.settings.recovery_holds_threads = 0;
+  machine.gpu.fault(kCompute, 0);
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
+  queue.submit({.duration = 10 * soc::kMillisecond});
+  machine.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kNext);
+}
+
 TEST_F(GpuRunningCounters, KeepTheirPositionWhenTheHostStartsThemAgain) {
   control(GpuDeviceControl::kSetRegisterList);
   control(GpuDeviceControl::kStartCounterSampling);
