@@ -51,7 +51,9 @@ void recover_if_needed(GpuRecoveryRecord& info, u32 events) {
 
 void kpqRecoveryThread(void*) {
   GpuRecoveryRecord& info = *kpqShared.recovery;
-  info.host_requested = 0;  // discards a request from before the firmware was restarted
+  // Discards a request and a recovery from before the firmware was restarted.
+  info.host_requested = 0;
+  kpqMapRequestBlock->recovery_pending = 0;
   set_recovery_state(GpuRecoveryRecord::kNone);
   for (;;) {
     const u32 events = wait_for_events(kpqRecovery);

@@ -392,6 +392,20 @@ TEST(GpuRecovery, DoesNotBeginWorkThatTheHostStillDiscards) {
   EXPECT_TRUE(machine.gpu.runs.empty());
 }
 
+// Earlier firmware has crashed while it waited for the host's answer in a recovery. If this recovery still seemed to be
+// pending, the host would answer its next request too early, and the firmware would wait forever.
+TEST(GpuRecovery, CanBeRequestedAfterACrashDuringARecovery) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.map_requests.at<GpuMemoryMapRequests>().recovery_pending = 1;
+  machine.recoveries.answer_delay = 100;  // less than the firmware needs to begin the recovery
+  machine.session.boot();
+  machine.recoveries.request();
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
+  EXPECT_TRUE(machine.wait_for(queue.submit({.duration = soc::kMicrosecond})));
+}
+
 // The second fault occurs after the GPU's restart, but before the firmware has ended the work that was lost.
 TEST(GpuRecovery, EndsLostWorkEvenIfTheRestartedGpuFaultsAtOnce) {
   host::GpuMachine machine;
