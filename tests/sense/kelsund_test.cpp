@@ -84,11 +84,11 @@ TEST_F(KelsundTest, MeasuresAtTheRateThatTheHostHasSet) {
   EXPECT_EQ(value_at<u32>(reports[0], kFlags) & 0x6000, 0x6000u);
 }
 
-// A restart of the chip during the host's direct control resets its registers.
-TEST_F(KelsundTest, KeepsSourceAndRateIfTheChipRestartsDuringDirectControl) {
-  constexpr u8 kSource = 0x0B, kRate = 0x0C, kDirect = 0x30;
+// A restart of the chip during the host's direct control resets its registers. The host can also change them itself.
+TEST_F(KelsundTest, KeepsSourceAndRateAfterDirectControl) {
+  constexpr u8 kSource = 0x0B, kRate = 0x0C, kDirect = 0x30, kWriteRegisters = 0x50, kMeasurement = 0x56;
+  constexpr u8 kSourceRegister = 0x1F, kShiftRegister = 0x21;
   const auto settings = [&] {
-    constexpr u32 kSourceRegister = 0x1F, kShiftRegister = 0x21;
     return std::pair(machine.auxiliary_front_end.get(0, kSourceRegister),
                      machine.auxiliary_front_end.get(0, kShiftRegister));
   };
@@ -96,13 +96,26 @@ TEST_F(KelsundTest, KeepsSourceAndRateIfTheChipRestartsDuringDirectControl) {
   for (const u8 request : {kSource, kRate})
     EXPECT_EQ(host.set(kKelsund, request, host.get(kKelsund, request).data).status, IoStatus::ok);
   const auto selected = settings();
-  EXPECT_EQ(host.set(kKelsund, kDirect, {1}).status, IoStatus::ok);
-  machine.auxiliary_front_end.set_power(false);
-  machine.auxiliary_front_end.set_power(true);
-  run();
-  EXPECT_NE(settings(), selected);
-  EXPECT_EQ(host.set(kKelsund, kDirect, {0}).status, IoStatus::ok);
-  EXPECT_EQ(settings(), selected);
+  const std::function<void()> kChanges[] = {
+      [&] {
+        machine.auxiliary_front_end.set_power(false);
+        machine.auxiliary_front_end.set_power(true);
+      },
+      [&] {
+        EXPECT_EQ(host.set(kKelsund, kMeasurement, {2, 7, 5, 3}).status, IoStatus::ok);
+      },
+      [&] {
+        EXPECT_EQ(host.set(kKelsund, kWriteRegisters, {0, kShiftRegister, 1, 0, 0, 0}).status, IoStatus::ok);
+      }};
+  for (const auto& change : kChanges) {
+    SCOPED_TRACE(&change - kChanges);
+    EXPECT_EQ(host.set(kKelsund, kDirect, {1}).status, IoStatus::ok);
+    change();
+    run();
+    EXPECT_NE(settings(), selected);
+    EXPECT_EQ(host.set(kKelsund, kDirect, {0}).status, IoStatus::ok);
+    EXPECT_EQ(settings(), selected);
+  }
 }
 
 // The chip's next frame after the stop contains no samples. The mode must end nevertheless, and the samples from before

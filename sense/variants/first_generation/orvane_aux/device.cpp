@@ -1,7 +1,6 @@
 // The host's device for the auxiliary front end: the host starts its stream, tunes it, and may program the chip
 // directly.
 #include <algorithm>
-#include <utility>
 
 #include "sense/front_ends/direct_requests.h"
 #include "sense/kelsund/requests.h"
@@ -128,10 +127,10 @@ IoStatus set_direct_host_control(const u8& on) {
   if (orvane_aux.state() != AuxiliaryFrontEnd::kIdle) return IoStatus::error;
   orvane_aux.is_direct = false;
   kelsund_mode_reset();
-  if (std::exchange(orvane_aux.has_lost_settings, false)) {
-    if (orvane_aux.selection) ignore(select_measurement_source(*orvane_aux.selection));
-    if (orvane_aux.rate) ignore(set_rate(rate()));
-  }
+  // The host may have changed the registers, also directly on the chip, or the chip may have restarted.
+  registers.mark_all_changed();
+  if (orvane_aux.selection) ignore(select_measurement_source(*orvane_aux.selection));
+  if (orvane_aux.rate) ignore(set_rate(rate()));
   ignore(orvane_aux_flush());
   return IoStatus::ok;
 }

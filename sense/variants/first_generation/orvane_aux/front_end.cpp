@@ -171,7 +171,6 @@ void AuxiliaryFrontEnd::bring_up() {
   read_back.pop_values();
   if (is_direct) {
     registers.load_defaults();
-    has_lost_settings = true;
     requested_mode_ = kAuxStopped;
     was_stopping_ = false;
   }

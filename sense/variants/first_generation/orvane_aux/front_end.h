@@ -87,8 +87,6 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   // The host's settings; null: the registers keep their initial values.
   std::optional<u8> selection;  // the signal source that the chip measures, 0 to 3
   std::optional<u8> rate;       // index in the table of rates
-  // The chip has restarted while the host controlled it directly, so its registers do not contain these two settings.
-  bool has_lost_settings = false;
 
  private:
   static constexpr u32 kCommandChannel = 0, kFrameChannel = 5;
