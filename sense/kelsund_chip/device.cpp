@@ -92,6 +92,8 @@ IoStatus set_manual_mode(const u8& on) {
   if (kls_state != kKelsundReady) return IoStatus::error;
   kelsund_is_manual = false;
   kelsund_mode_reset();
+  // The host may have written other values directly to the chip. If its link is off, it cannot be reached now.
+  if (kls_link_is_enabled()) kls_registers.mark_all_changed();
   ignore(kls_shadow_flush());
   return result_to_io_status(kls_link_enable(kelsund_holds_link));
 }

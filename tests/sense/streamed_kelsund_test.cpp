@@ -401,6 +401,20 @@ TEST_F(StreamedKelsundTest, StreamsAgainAfterDirectMode) {
   });
 }
 
+// In direct mode, the host can write other values to the chip than the firmware uses for its stream.
+TEST_F(StreamedKelsundTest, StreamsAtTheUsualRateAfterDirectMode) {
+  constexpr u8 kWriteRegisters = 0x40, kRateRegister = 0x03;
+  boot();
+  ASSERT_EQ(host.set(kKelsund, kManual, {1}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kKelsund, kWriteRegisters, {kRateRegister, 1, 0, 0x81, 0x87}).status, IoStatus::ok);
+  ASSERT_EQ(host.set(kKelsund, kManual, {0}).status, IoStatus::ok);
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  sent(kEntries);
+  machine.session.run_for(soc::kSecond);
+  EXPECT_NEAR(sent(kEntries).size(), 32, 2);
+}
+
 TEST(Wx76Kelsund, HostCanSetAControlLine) {
   host::SensingMachine machine("sensefw_wx76");
   machine.session.boot();
