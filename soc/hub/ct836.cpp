@@ -50,8 +50,8 @@ void Ct836::write_register(u32 number, u32 value) {
 
 // Measures the light. When the light is too bright for the gain, the chip switches to the lowest gain and stays there
 // until the driver resets this. Switching shortens the measurement by a few cycles.
+// The pin stays high until the sample is read; until then, further samples are lost.
 std::vector<u32> Ct836::measure(Time) {
-  flush();  // drops the previous sample if it was not read
   const auto count = [this](u32 cycles, u32 gain) {
     const double each = kCountsPerLux * cycles * kGainFactors[gain];
     const u32 most = std::min(1024 * cycles, 0x7FFFu);

@@ -114,7 +114,10 @@ void Ct836::update_expected_sample_period() {
 // Restarts the chip after it did not answer, because it may have lost its settings. If it is no longer needed, switches
 // it off.
 void Ct836::restart() {
-  const IoStatus status = mode_ == kOff ? turn_off() : begin(interval_ / 1000);
+  IoStatus status = mode_ == kOff ? turn_off() : begin(interval_ / 1000);
+  // Until the last sample is read, the chip's pin stays high, and further samples do not trigger the sequencer.
+  std::array<std::byte, kSampleSize> unread;
+  if (status == IoStatus::ok) status = HMX_register_read(port_, kSample, unread);
   if (status == IoStatus::ok) return;
   ignore_samples();
   ignore(HMX_failure(status));
