@@ -39,8 +39,8 @@ void EarlyBap482::write_register(u32 number, u32 value) {
   set_sample_period(runs ? kMinSamplePeriod << (code - kMinSamplePeriodCode) : 0);
 }
 
+// The pin stays high until the sample is read; until then, further samples are lost.
 std::vector<u32> EarlyBap482::measure(Time now) {
-  flush();  // drops the previous sample if it was not read
   const u32 pressure =
       static_cast<u32>(std::lround(wrist_.readings_at(static_cast<double>(now) / kSecond).pressure * 64));
   const u32 counts = static_cast<u32>(std::lround(temperature * 256));

@@ -91,6 +91,9 @@ IoStatus EarlyBap482::start_measuring(const Request& request) {
   constexpr u32 kMaxWaitTime = 100'000;
   IoStatus status = write_and_verify(kFilter, static_cast<u8>(request.code));
   if (status == IoStatus::ok) status = write_and_verify(early_bap482::kRate, 0);
+  // Until the last sample is read, the chip's pin stays high, and further samples do not trigger the sequencer.
+  std::array<std::byte, kSampleSize> unread;
+  if (status == IoStatus::ok) status = readRegisters(kSample, unread);
   read_sample_[0] = set_read_address(kSample);
   read_sample_[1] = read_bytes(options_.sample_size);
   frames_.arm(read_sample_, (kMaxWaitTime + request.interval - 1) / request.interval, options_.trigger);
