@@ -196,7 +196,8 @@ KSQ_status SyslogDevice::write_entry(const SyslogLine& line) {
   if (!slot) return KSQ_ST_FULL;
   ring.write_slot(*slot, line);
   KSQ_cache_clean(&ring[*slot], ring.entry_size());
-  if (!is_remote_awake) return KSQ_ST_OK;
+  // If notifications were lost, repeat_lost_messages() also notifies the host of this entry.
+  if (!is_remote_awake || may_have_lost_messages) return KSQ_ST_OK;
 
   const u64 message = entry_ready_message(*slot);
   KSQ_status status = KSQ_mbi_endpoint_send_msg(endpoint, message, 0);
@@ -300,9 +301,13 @@ void SyslogDevice::repeat_lost_messages() {
     may_have_lost_messages = false;
     for (const u64 message : announcement()) repeat(message);
   } else if (is_remote_awake || waits_for_last_lines) {
-    may_have_lost_messages = false;
     const SyslogRing& ring = active();
-    const u32 end = ring.write_index();
+    u32 end;
+    {
+      const InterruptGuard masked;  // writers notify the host of all entries from `end` on
+      may_have_lost_messages = false;
+      end = ring.write_index();
+    }
     for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot))
       if (ring.is_readable(slot)) repeat(entry_ready_message(slot));
   }
@@ -318,6 +323,8 @@ void SyslogDevice::on_host_wakeup() {
   const u32 end = ring.write_index();
   for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot)) send(entry_ready_message(slot));
   is_remote_awake = true;
+  // The host may have restarted the endpoint meanwhile.
+  if (may_have_lost_messages) ignore(_ksq_event_source_signal(&source));
 }
 
 // Waits until the host has read the last lines. Lines written meanwhile stay in the local ring until the host returns.

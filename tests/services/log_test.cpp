@@ -225,6 +225,27 @@ TEST(Log, AllowsADeepSleepDirectlyAfterARestartOfTheEndpoint) {
   EXPECT_EQ(management.host_power_state(), KSQ_POWER_SLEEP_UNREACHABLE);
 }
 
+// An interrupt handler may write a line directly after the restart, before the image repeats its notifications.
+TEST(Log, NotifiesARestartedHostOnceOfEachLine) {
+  Machine machine({});
+  host::Session& session = machine.session;
+  std::vector<std::string> lines;
+  session.syslog.acknowledges = true;
+  session.syslog.on_line = [&](const host::LogLine& line) { lines.push_back(line.source + " " + line.text); };
+  session.management.switches_on = true;
+  session.boot();
+  for (u32 restart = 0; restart < 400; ++restart) {
+    session.management.stop(KSQ_EP_SYSLOG);
+    session.run_for(20 * soc::kMicrosecond);
+    session.management.start(KSQ_EP_SYSLOG);
+    session.run_for(soc::kMicrosecond * (50 + machine.random() % 70));
+  }
+  EXPECT_GT(lines.size(), 400u);
+  std::ranges::sort(lines);
+  const auto doubled = std::ranges::adjacent_find(lines);
+  EXPECT_TRUE(doubled == lines.end()) << *doubled;
+}
+
 TEST(Log, ContinuesAfterTheHostRevertsItsSleepAtOnce) {
   Machine machine({});
   machine.session.management.switches_on = true;
