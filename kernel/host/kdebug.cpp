@@ -33,6 +33,7 @@ struct KdebugDevice : KSQ_dev_handle, KdebugRecorder {
   KSQ_status request_host_notification();
   void suspend();
   void resume();
+  void repeat_unanswered_notification();
   void repeat_lost_notification();
   bool serve_next_request();
   void handle_request(KdebugWord request);
@@ -110,6 +111,12 @@ KSQ_status KdebugDevice::start() {
     return false;
   };
   status = KSQ_mbi_endpoint_attach(endpoint, wake_server, this);
+  if (status != KSQ_ST_OK) return status;
+  // When the host stops the endpoint, it may discard a notification that it has not answered.
+  const auto on_change = [](void* context, bool started) {
+    if (started) static_cast<KdebugDevice*>(context)->repeat_unanswered_notification();
+  };
+  status = _ksq_mbi_endpoint_watch(endpoint, on_change, this);
   if (status == KSQ_ST_OK) ignore(_ksq_event_source_signal(&source));
   return status;
 }
@@ -230,11 +237,15 @@ void KdebugDevice::resume() {
   repeat_lost_notification();
 }
 
+void KdebugDevice::repeat_unanswered_notification() {
+  is_notification_requested |= std::exchange(notification_in_flight, false);
+  ignore(_ksq_event_source_signal(&source));
+}
+
 // After a sleep of either side, the host will not answer earlier notifications.
 void KdebugDevice::repeat_lost_notification() {
   const GateGuard gate(*workloop);
-  is_notification_requested |= std::exchange(notification_in_flight, false);
-  ignore(_ksq_event_source_signal(&source));
+  repeat_unanswered_notification();
 }
 
 void on_local_power_changed(void*, const KSQ_power_change& change) {

@@ -33,6 +33,9 @@ KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle, KSQ_endpoint_callback c
   server = context;
   return KSQ_ST_OK;
 }
+KSQ_status _ksq_mbi_endpoint_watch(_ksq_endpoint_handle, KSQ_endpoint_watch_callback, void*) {
+  return KSQ_ST_OK;
+}
 bool _ksq_mbi_endpoint_is_started(_ksq_endpoint_handle) { return true; }
 KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle, u64* word, u32) {
   if (!host_word) return KSQ_ST_TIMED_OUT;

@@ -125,6 +125,25 @@ TEST(Events, ContinueAfterASleepOfTheCoprocessor) {
   }
 }
 
+// When the host stops the endpoint, it discards the notification that it has not answered.
+TEST(Events, ContinueAfterTheHostRestartsTheEndpoint) {
+  for (const bool own_ring : {false, true}) {
+    SCOPED_TRACE(own_ring);
+    Machine machine(own_ring);
+    auto& session = machine.session;
+    session.kdebug.enable_reading(false);
+    session.kdebug.request_new_events();
+    session.run_for(soc::kMillisecond);
+    session.management.stop(KSQ_EP_KDEBUG);
+    session.run_for(soc::kMillisecond);
+    session.kdebug.discard_notification();
+    session.kdebug.events.clear();
+    session.kdebug.enable_reading(true);
+    session.management.start(KSQ_EP_KDEBUG);
+    EXPECT_TRUE(session.run_until([&] { return session.kdebug.events.size() > 100; }));
+  }
+}
+
 // If the host answers a notification with an index outside the ring, the notification counts as unanswered.
 TEST(Events, InvalidReadPositionsFromTheHostAreIgnored) {
   Machine machine(false);
