@@ -63,7 +63,8 @@ TEST(TemperatureCompensator, TemperaturesOfPanelPartsDoNotDependOnEarlierTables)
   TempComp2DRecord temperatures{.version = 1, .parts = kHasTemperatures};
   for (auto& row : temperatures.temperatures) std::ranges::fill(row, kCold);
   temperatures.temperatures[5][5] = 2 * kCold;
-  TempComp2DRecord table{.version = 1, .parts = kHasTable, .range = {4 * kCold, 0, 0, 0, kOne / 2}, .count = 2};
+  TempComp2DRecord table{
+      .version = 1, .parts = kHasTable, .range = {4 * kCold, 0, 0, 0, kOne / 2}, .count = 2};
   table.entries[1].key = kOne;
   EXPECT_EQ(compensator.set_record(temperatures), GXV_OK);  // the default table has no temperatures below 0
   EXPECT_EQ(compensator.set_record(table), GXV_OK);

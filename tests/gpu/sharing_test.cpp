@@ -124,7 +124,7 @@ TEST(GpuSharing, ContinuesComputeWorkThatStopsAfterADelayedCheck) {
   machine.session.mailbox.enable_reading(false);
   // Each piece of empty work causes one event.
   for (u32 i = 1; i < kGpuEventRingEntryCount; ++i) ASSERT_TRUE(machine.wait_for(empty.submit({})));
-  const auto& requests = machine.map_requests.at<GpuMemoryMapRequests>();
+  const auto &requests = machine.map_requests.at<GpuMemoryMapRequests>();
   const u32 progress = requests.progress;
   ASSERT_TRUE(machine.session.run_until([&] { return requests.progress != progress; }));
   machine.session.run_for(900 * soc::kMicrosecond);  // until shortly before the next check

@@ -37,7 +37,7 @@ class ObservedWatch {
   void restore(const Settings& settings);
   void expect_settings(const Settings& settings);
 
-  void end_tests();         // returns control of the chips to the firmware
+  void end_tests();  // returns control of the chips to the firmware
   // Limits episodes (short additional measurements) to two seconds. Those of the slow measurements always take 25
   // seconds, so they no longer begin by themselves.
   void shorten_episodes();

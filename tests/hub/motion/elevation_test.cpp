@@ -16,16 +16,35 @@ namespace {
 using soc::kSecond;
 using soc::Wrist;
 
-TEST(Elevation, ReportsClimbedFloors) {
-  host::HubMachine machine;
-  machine.session.boot();
-  machine.driver.start();
+struct Booted : host::HubMachine {
+  explicit Booted(soc::Time start) {
+    chip.core.run_until(start);
+    session.boot();
+    driver.start();
+  }
+};
+
+struct Elevation : testing::Test {
+  explicit Elevation(soc::Time start = 0) : machine(start) {}
+
+  template <typename Command>
+  void send_command(const Command& command) {
+    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
+  }
+  double height() { return machine.board.wrist.pose(machine.chip.now() * 1e-9).position.z; }  // in metres
+
+  Booted machine;
   host::HubService& motion = machine.driver.service("qvra");
-  EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(Configuration{.step_reports = 1})).status,
-            IoStatus::ok);
+};
+
+struct LaterElevation : Elevation {
+  LaterElevation() : Elevation(110 * kSecond) {}
+};
+
+TEST_F(Elevation, ReportsClimbedFloors) {
+  send_command(Configuration{.step_reports = 1});
   machine.board.start_movements(
       {{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::climbing_stairs, 40}, {Wrist::walking, 30}});
-  const auto height = [&] { return machine.board.wrist.pose(machine.chip.now() * 1e-9).position.z; };
   const double start = height();
   machine.session.run_for(80 * kSecond);
   const auto reports = host::reports_of<StepReport>(motion);
@@ -37,14 +56,7 @@ TEST(Elevation, ReportsClimbedFloors) {
 }
 
 // The host sends the coefficients while the wearer walks on level ground. They change the pressure like a climb of 4 m.
-TEST(Elevation, NewPressureCoefficientsDoNotCountAsAClimb) {
-  host::HubMachine machine;
-  machine.session.boot();
-  machine.driver.start();
-  host::HubService& motion = machine.driver.service("qvra");
-  const auto send_command = [&](const auto& command) {
-    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
-  };
+TEST_F(Elevation, NewPressureCoefficientsDoNotCountAsAClimb) {
   send_command(Configuration{.step_reports = 1});
   send_command(GyroBiasFit{});
   EXPECT_EQ(machine.driver.service("pressure").set(kPressureCompensation, PressureCompensation{}),
@@ -69,18 +81,10 @@ TEST(Elevation, NewPressureCoefficientsDoNotCountAsAClimb) {
 }
 
 // A host whose driver restarts sends all its settings again, also while the wearer climbs.
-TEST(Elevation, RepeatedPressureCoefficientsDoNotInterruptAClimb) {
-  host::HubMachine machine;
-  machine.session.boot();
-  machine.driver.start();
-  host::HubService& motion = machine.driver.service("qvra");
-  const auto send_command = [&](const auto& command) {
-    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
-  };
+TEST_F(Elevation, RepeatedPressureCoefficientsDoNotInterruptAClimb) {
   send_command(Configuration{.step_reports = 1});
   machine.board.start_movements(
       {{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::climbing_stairs, 20}, {Wrist::walking, 10}});
-  const auto height = [&] { return machine.board.wrist.pose(machine.chip.now() * 1e-9).position.z; };
   const double start = height();
   for (int i = 0; i < 7; ++i) {
     send_command(PressureBiasFit{.offset = -50});
@@ -92,14 +96,9 @@ TEST(Elevation, RepeatedPressureCoefficientsDoNotInterruptAClimb) {
 }
 
 // The last alarm tells the host whether the wearer is on stairs now.
-TEST(Elevation, ReportsTheEndOfAClimbBeforeTheDescentBegins) {
-  host::HubMachine machine;
-  machine.session.boot();
-  machine.driver.start();
-  host::HubService& motion = machine.driver.service("qvra");
+TEST_F(Elevation, ReportsTheEndOfAClimbBeforeTheDescentBegins) {
   for (const u32 trigger : {SetAlarm::kClimbStarted, SetAlarm::kClimbEnded})
-    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(SetAlarm{.trigger = trigger})).status,
-              IoStatus::ok);
+    send_command(SetAlarm{.trigger = trigger});
   machine.board.start_movements({{Wrist::lowered, 1},
                                  {Wrist::walking, 10},
                                  {Wrist::climbing_stairs, 20},
@@ -112,14 +111,7 @@ TEST(Elevation, ReportsTheEndOfAClimbBeforeTheDescentBegins) {
 }
 
 // Without the right attitude of the hanging arm, gravity would look like a vertical movement.
-TEST(Elevation, FilteredAltitudeIsRightWhenTheVerticalFilterStartsAgain) {
-  host::HubMachine machine;
-  machine.session.boot();
-  machine.driver.start();
-  host::HubService& motion = machine.driver.service("qvra");
-  const auto send_command = [&](const auto& command) {
-    EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(command)).status, IoStatus::ok);
-  };
+TEST_F(Elevation, FilteredAltitudeIsRightWhenTheVerticalFilterStartsAgain) {
   send_command(GyroBiasFit{});
   send_command(Configuration{.step_reports = 1});
   EXPECT_EQ(machine.driver.service("pressure").set(kPressureCompensation, PressureCompensation{}),
@@ -142,14 +134,8 @@ TEST(Elevation, FilteredAltitudeIsRightWhenTheVerticalFilterStartsAgain) {
 
 // The host sleeps during a climb, wakes for a reason other than the climb, and receives the report. When the host
 // sleeps again, this climb must not wake it. The first scheduled wake-up would only come after three minutes.
-TEST(Elevation, AlreadyReportedClimbDoesNotWakeTheHostAgain) {
-  host::HubMachine machine;
-  machine.chip.core.run_until(110 * kSecond);
-  machine.session.boot();
-  machine.driver.start();
-  host::HubService& motion = machine.driver.service("qvra");
-  EXPECT_EQ(motion.command(kMotionCommandCode, bytes_of(Configuration{.reports_climbs = 1})).status,
-            IoStatus::ok);
+TEST_F(LaterElevation, AlreadyReportedClimbDoesNotWakeTheHostAgain) {
+  send_command(Configuration{.reports_climbs = 1});
   machine.board.start_movements(
       {{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::climbing_stairs, 30}, {Wrist::walking, 60}});
   machine.driver.stop();
