@@ -4,6 +4,7 @@
 
 #include "hub/buses/register_port.h"
 #include "hub/framework/log.h"
+#include "hub/framework/run_loops/pulse_monitor.h"
 #include "hub/framework/time.h"
 #include "kernel/core/interrupts.h"
 #include "kernel/crash.h"
@@ -21,6 +22,13 @@ void assert_ok(KSQ_status status, const char* file = __builtin_FILE(), u32 line 
 }
 
 KSQ_status wake(void* semaphore) { return KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(semaphore)); }
+
+// Must be called after a transfer that has blocked its run loop for a long time. Otherwise, the monitor could stop the
+// image when several such transfers follow each other.
+void restart_pulse_monitor() {
+  HMX_pulse_monitor_pause();
+  HMX_pulse_monitor_resume();
+}
 }  // namespace
 
 void SequencerController::attachChannel(HMXBusChannel& channel) {
@@ -251,6 +259,7 @@ KSQ_status SequencerController::transfer(HMXBusChannel& channel, HMXSequence seq
   KSQ_status status = _ksq_scm_run(&sequencer_, channel.channel);
   if (!KSQ_ST_IS_ERROR(status))
     status = KSQ_semaphore_wait_timeout(&ended, channel.owner->configuration.max_transfer_time);
+  if (status == KSQ_ST_TIMED_OUT) restart_pulse_monitor();
   if (state.needs_recovery) status = KSQ_ST_CHANNEL_FAILED;
   if (status == KSQ_ST_TIMED_OUT && resets_after_timeout_)
     ignore(_ksq_dev_control(&sequencer_, KSQ_DEV_RESET, 1));

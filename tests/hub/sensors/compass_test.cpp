@@ -139,6 +139,28 @@ TEST_P(Compass, KeepsItsRateIfTheChipDidNotAnswerARequestForAnother) {
   EXPECT_NEAR(samples, 100, 2);
 }
 
+// Each access to a chip that blocks its link takes 50 ms. Several of them can follow each other directly, because the
+// firmware also tries to start the chip again by itself.
+TEST_P(Compass, HubSurvivesAChipThatBlocksItsLink) {
+  constexpr struct {
+    soc::Time silence_before, silence_after, pause;  // in milliseconds
+    u32 interval;
+  } kRequests[] = {{24, 9, 29, 5'000}, {49, 3, 26, 10'000}, {19, 8, 15, 10'000}, {41, 4, 20, 5'000}};
+  for (auto& sequencer : machine.board.sequencers) sequencer.blocks_link_on_failure = true;
+  request(10'000);
+  session.run_for(soc::kSecond);
+  for (const auto& [silence_before, silence_after, pause, interval] : kRequests) {
+    chip.answers = false;
+    session.run_for(silence_before * soc::kMillisecond);
+    ignore(compass.set(kReportInterval, interval));
+    session.run_for(silence_after * soc::kMillisecond);
+    chip.answers = true;
+    session.run_for(pause * soc::kMillisecond);
+  }
+  session.run_for(soc::kSecond);
+  EXPECT_FALSE(run_for(soc::kSecond).empty());
+}
+
 TEST_P(Compass, AddsDiagnosticDataOnRequest) {
   constexpr u32 kBytes = 181;
   request(10'000);
