@@ -19,7 +19,7 @@ IoStatus FifoImu::setProperty(u32 key, Bytes data, Client) {
 }
 void FifoImu::on_time_base_changed() {
   accelerometer_.setScaleFactors(time_base_.values.a, time_base_.values.percentage);
-  update_sample_intervals(time_base_.values.a);
+  update_sample_intervals();
 }
 
 IoStatus FifoImu::set(u32 part, const ImuModel::Setting& setting, u32 value) {
@@ -183,10 +183,11 @@ IoStatus FifoImu::setDataInterrupt(u32 part, bool on) {
 
 // Functions that set the sample rates.
 
-void FifoImu::update_sample_intervals(u32 value) {
+void FifoImu::update_sample_intervals() {
+  const u32 clock = period();
   for (std::size_t code = 0; code < intervals_.size(); ++code)
     intervals_[code] =
-        value * time_base_.values.percentage / model_.rates[code < model_.rates.size() ? code : 0];
+        clock * time_base_.values.percentage / model_.rates[code < model_.rates.size() ? code : 0];
 }
 
 // Returns the factor by which the samples of a sensor with this interval are decimated; the chip supports only certain

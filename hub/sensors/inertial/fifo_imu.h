@@ -148,7 +148,8 @@ class FifoImu : public HMXImuDriver {
     return all;
   }
   // Calculates the intervals of all sample rates from the measured period of the chip's clock.
-  void update_sample_intervals(u32 value);
+  void update_sample_intervals();
+  virtual u32 period() const { return time_base_.values.a; }  // period of the clock in use
   u32 divisor(u32 interval) const;
   // `code` selects the chip's rate; the sensors' rates follow from their divisors.
   IoStatus apply_sample_rates(u32 code, u32 latency);

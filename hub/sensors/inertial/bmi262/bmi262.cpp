@@ -197,7 +197,6 @@ bool Bmi262::accepts_time_base(const TimeBase::ClockDurations& values) const {
 void Bmi262::on_time_base_changed() {
   constexpr u32 kVersionForWideRange = 4, kWideRange = 16;
   FifoImu::on_time_base_changed();
-  update_sample_intervals(period());
   if (accelerometer_.is_calibrated()) return;
   const bool is_wide = time_base_.version == kVersionForWideRange;
   const u32 range = is_wide ? kWideRange : accelerometer_.full_scale();
@@ -233,7 +232,7 @@ IoStatus Bmi262::configureRates(u32, u32, u32, u32, u32) {
   constexpr u32 kDecimated = 2;
   const CombinedRequests combined = combined_requests([](const InertialSensor&) { return false; });
   if (!combined.interval) return IoStatus::ok;
-  update_sample_intervals(period());
+  update_sample_intervals();
   const ChipSetting& rate = accelerometer_.lookupInterval(combined.interval);
   base_interval_ = rate.value;
   for (u32 part = 0; part < kPartCount; ++part) {

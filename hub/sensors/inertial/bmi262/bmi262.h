@@ -35,8 +35,8 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   ChipSettings accelerometer_ranges() const;
   IoStatus boot();
   IoStatus setUpParts(u32 full_scale);
-  u32 period() const;  // period of the chip's clock, which depends on the active parts
 
+  u32 period() const override;
   void set_power_bits(ImuPower& power, u32 parts) const override;
   bool accepts_time_base(const TimeBase::ClockDurations& values) const override;
   void on_time_base_changed() override;

@@ -101,7 +101,7 @@ IoStatus Bmi284::configureRates(u32 part, u32, u32, u32, u32) {
   const CombinedRequests combined =
       combined_requests([](const InertialSensor& sensor) { return sensor.requested_mode() != 0; });
   if (!combined.interval) return HMX_failure(IoStatus::ok);  // the last client has stopped
-  update_sample_intervals(time_base_.values.a);
+  update_sample_intervals();
   const bool second_decides = combined.secondary && combined.secondary <= combined.interval;
   const ChipSetting& rate =
       accelerometer_.lookupInterval(second_decides ? combined.secondary : combined.interval);

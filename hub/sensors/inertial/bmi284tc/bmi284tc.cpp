@@ -131,7 +131,7 @@ IoStatus Bmi284tc::configureRates(u32 part, u32 interval, u32, u32, u32) {
   constexpr u32 kDecimated = 2;
   const CombinedRequests combined = combined_requests([](const InertialSensor&) { return true; });
   if (!combined.interval) return HMX_failure(IoStatus::ok);  // the last client has stopped
-  update_sample_intervals(time_base_.values.a);
+  update_sample_intervals();
   const ChipSetting& rate = accelerometer_.lookupInterval(std::max(combined.interval, combined.secondary));
   base_interval_ = rate.value;
   for (u32 each = 0; each < kPartCount; ++each)
