@@ -1,4 +1,4 @@
-// Computes when the radio has to start ranging after an advertisement.
+// Computes when the radio has to start ranging after an advertisement, and updates sessions that are already running.
 #pragma once
 #include <optional>
 #include <utility>

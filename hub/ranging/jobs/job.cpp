@@ -44,9 +44,9 @@ bool BEVRhuneJob::should_keep_ranging() const {
 
 bool BEVRhuneJob::begins_ranging() {
   const RhuneSchedulerTask* const task = context_.scheduler.find(*this);
-  const bool is_wanted = task && task->target == RhuneSchedulerTask::DesiredState::ranging &&
-                         task->session != RhuneSchedulerTask::SessionState::ending;
-  return is_wanted && !std::exchange(is_ranging_, true);
+  const bool may_range =
+      task && task->is_wanted() && task->session != RhuneSchedulerTask::SessionState::ending;
+  return may_range && !std::exchange(is_ranging_, true);
 }
 
 std::optional<u64> BEVRhuneJob::radio_time_after(u64 microseconds) {

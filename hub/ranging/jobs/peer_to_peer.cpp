@@ -89,7 +89,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
     // After a stop, `armed_` belongs to a new start, which the host has requested before the end of this session.
     const RhuneSchedulerTask* const task = context_.scheduler.find(*this);
-    if (task && task->target == RhuneSchedulerTask::DesiredState::ranging) armed_.reset();
+    if (task && task->is_wanted()) armed_.reset();
     return end_session(event, "P2P");
   }
 

@@ -87,8 +87,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   IoStatus handleSSFComplete(const RhunePacketRecord& event, u64 size) override {
     // A session that is being ended may still complete a cycle.
     const RhuneSchedulerTask* const task = context_.scheduler.find(event.session);
-    const bool is_wanted = task && task->target == RhuneSchedulerTask::DesiredState::ranging;
-    if (event.status == kRadioOk && is_wanted && !std::exchange(is_ranging_, true)) {
+    if (event.status == kRadioOk && task && task->is_wanted() && !std::exchange(is_ranging_, true)) {
       publish_event(RhuneJobEvent::ranging, 1);
       context_.delegate.advertisers().releaseFromDisallowList(event.at<u64>(35));
     }

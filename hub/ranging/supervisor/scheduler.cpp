@@ -208,7 +208,7 @@ void RhuneScheduler::on_command_dropped(u32 command, u32 session, CommandFailure
   task->pending_command.reset();
   if (!is_start) return;
   if (failure == CommandFailure::no_response) task->session = SessionState::ranging;
-  if (task->target == DesiredState::ranging) task->target = DesiredState::none;
+  if (task->is_wanted()) task->target = DesiredState::none;
   if (task->owner)
     task->owner->onTaskStopped(*task);
   else if (task->session == SessionState::none)
@@ -219,7 +219,7 @@ void RhuneScheduler::on_command_dropped(u32 command, u32 session, CommandFailure
 // not sent or was refused, so it is sent again.
 void RhuneScheduler::handle_active_session(RhuneSchedulerTask& task) {
   const bool may_continue = task.session == SessionState::ranging || task.session == SessionState::unknown;
-  if (task.pending_command || task.target == DesiredState::ranging || !may_continue) return;
+  if (task.pending_command || task.is_wanted() || !may_continue) return;
   task.session = SessionState::ranging;
   stop(task);
 }

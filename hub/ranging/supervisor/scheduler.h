@@ -47,7 +47,8 @@ struct RhuneSchedulerTask {
     return session == SessionState::ranging ? RhuneTaskState::running : RhuneTaskState::waiting_for_trigger;
   }
   bool is_starting() const { return pending_command && *pending_command != kDisableRanging; }
-  bool is_stopping() const { return target != DesiredState::ranging && session == SessionState::ranging; }
+  bool is_wanted() const { return target == DesiredState::ranging; }  // not requested to stop
+  bool is_stopping() const { return !is_wanted() && session == SessionState::ranging; }
 
   u64 peer_address() const {
     u64 address;
