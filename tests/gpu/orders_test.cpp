@@ -57,8 +57,8 @@ class Trial {
     machine_.session.boot();
     provide_counter_buffer();
   }
-  static constexpr u32 kCalm =
-      0;  // the seed with which the tasks run in their usual order, and nothing disturbs them
+  // With this seed, the tasks run in their usual order, and nothing disturbs them.
+  static constexpr u32 kCalm = 0;
 
   // Runs all tasks, and returns the state after them.
   State run() {

@@ -70,7 +70,7 @@ class BicTransfers {
   std::vector<u32> panel_id();      // the serial number, padded with zeros to whole words
   void derive_key();
 
-  // Returns whether the display is on. If it is off, the request fails, and the host starts the transfer anew.
+  // Returns whether the display is on. If it is off, ends the transfer, since the host has to start it again later.
   bool can_access_hw();
   BicTransferSequence::Answer validate_xfer(const BicTransferSequence::Request& request);
   void extend_timeout();
