@@ -47,7 +47,8 @@ INSTANTIATE_TEST_SUITE_P(
         RandomHostOptions{"WithItsPanel"},
         // The firmware has a service for the panel even if it does not control the panel's link. With this seed, this
         // service ends while the panel's brightness is being set.
-        RandomHostOptions{.name = "WithoutAPanel", .boot_arguments = "gxv_vistub=1", .seed = 3002},
+        RandomHostOptions{
+            .name = "WithoutAPanel", .boot_arguments = "gxv_vistub=1", .controls_panel = true, .seed = 3002},
         RandomHostOptions{.name = "WithAPanelThatFlashes", .protects_from_flash = true},
         RandomHostOptions{.name = "CountingItsWear", .counts_wear = true, .is_busy = true},
         RandomHostOptions{

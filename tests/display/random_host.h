@@ -20,6 +20,8 @@ struct RandomHostOptions {
   const char *name, *boot_arguments = "", *image = "dispfw";
   bool protects_from_flash = false, counts_wear = false, is_external = false;
   bool is_busy = false;  // the host answers calls late, and the coprocessor handles interrupts late
+  // The host controls the panel itself, so the firmware does not keep it dark until its first picture.
+  bool controls_panel = false;
   u32 seed = 1;
 };
 
@@ -33,7 +35,8 @@ class RandomHost : public DisplayMachine {
     constexpr u32 kBehindExternalLink = 0x200'0001;
     session.image.patches().set('bArg', options.boot_arguments);
     if (is_external_) session.image.patches().set('role', kBehindExternalLink);
-    panel.starts_black = options.protects_from_flash;  // such a panel is lit before its first picture
+    // In both cases, the panel is lit before its first picture.
+    panel.starts_black = options.protects_from_flash || options.controls_panel;
     session.boot();
     for (const u32 endpoint : {34, 36}) sessions(endpoint).connect();
     if (options.protects_from_flash)
