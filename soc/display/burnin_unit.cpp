@@ -29,11 +29,11 @@ void BurnInUnit::apply(Image<Light>& picture, const PanelRegion& part, bool is_p
   }
 }
 
-void BurnInUnit::erase_previous_wear(u32 part, u32 parts) const {
+void BurnInUnit::erase_previous_wear(u32 row, u32 rows) const {
   if (!(control() & 2)) return;
   for (u32 colour = 0; colour < 3; ++colour) {
     const auto old = wear_buffer(colour);
-    std::ranges::fill(old.subspan(old.size() / parts * part, old.size() / parts), std::byte{});
+    std::ranges::fill(old.subspan(old.size() / rows * row, old.size() / rows), std::byte{});
   }
 }
 

@@ -15,8 +15,8 @@ class BurnInUnit {
   // frames.
   void apply(Image<Light>& picture, const PanelRegion& part, bool is_partial) const;
   // The hardware replaces the previous frame's wear row by row. The model only knows the new values at the end of the
-  // frame. Until then, it erases the old ones: this function erases one of `parts` equal parts.
-  void erase_previous_wear(u32 part, u32 parts) const;
+  // frame. Until then, it erases the old ones: this function erases one of the panel's `rows` rows.
+  void erase_previous_wear(u32 row, u32 rows) const;
 
  private:
   u32 word(u64 offset) const { return static_cast<u32>(registers_.get(offset)); }

@@ -129,10 +129,10 @@ void DisplayPipe::start_frame() {
   const u32 index = word(kCurrentFrameRegister) >> 8 & 0xF;
   const Time start = chip_.core.now();
   constexpr Time kDuration = kFramePeriod * 9 / 10;
-  constexpr u32 kParts = 16;
-  for (u32 part = 0; burn_in_.is_on() && part < kParts; ++part)
-    chip_.core.schedule_after(kDuration * part / kParts, [=, this, losses = power_losses_] {
-      if (losses == power_losses_) burn_in_.erase_previous_wear(part, kParts);
+  const u32 rows = high_half(word(kPanelSizeRegister));
+  for (u32 row = 0; burn_in_.is_on() && row < rows; ++row)
+    chip_.core.schedule_after(kDuration * row / rows, [=, this, losses = power_losses_] {
+      if (losses == power_losses_) burn_in_.erase_previous_wear(row, rows);
     });
   chip_.core.schedule_after(kDuration, [=, this, frame = frame(), losses = power_losses_] {
     if (losses != power_losses_) return;

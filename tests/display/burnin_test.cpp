@@ -183,6 +183,7 @@ TEST_P(PanelAgeing, IsRecordedIfTheNextFrameStartsAtOnce) {
   run.driver.link.call(host_calls::set_fixed_point, kBrightness, 1000 << 16);
   run.machine.pipe.panel.nits = 1000;
   run.driver.start_burn_in_tracking();
+  run.machine.chip.delay_interrupts([] { return 50 * soc::kMicrosecond; });
   const auto show_just_before_a_frame = [&](u32 colour) {
     run.machine.session.run_for(2 * kPeriod - run.machine.chip.now() % kPeriod - 200 * soc::kMicrosecond);
     run.driver.wait(run.driver.show({}, colour));
