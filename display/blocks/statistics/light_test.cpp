@@ -99,6 +99,19 @@ TEST_F(LightStatistics, SkipsFramesWhoseSumsCannotBeRead) {
   EXPECT_EQ(std::vector(frames.end() - 2, frames.end()), (std::vector<u32>{1, 3}));
 }
 
+// While the host sleeps, the display is switched on for each picture, which is then always frame 1.
+TEST_F(LightStatistics, SendsTheFirstFrameAfterEachPowerOn) {
+  EXPECT_EQ(configure(1), GXV_OK);
+  EXPECT_EQ(call(kSetLightStatisticsCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)),
+            GXV_OK);
+  EXPECT_EQ(call(kEnableLightStatistics), GXV_OK);
+  frame(1);
+  block.did_power_on();
+  frame(1);
+  let_worker_run();
+  EXPECT_EQ(std::vector(frames.end() - 2, frames.end()), (std::vector<u32>{1, 1}));
+}
+
 TEST_F(LightStatistics, NotifiesASlowServiceOfLostFrames) {
   EXPECT_EQ(configure(1), GXV_OK);
   EXPECT_EQ(call(kSetLightStatisticsCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)),
