@@ -6,6 +6,11 @@ class MotionBurstStateMachine {
  public:
   // Evaluates the signals. `is_known` is false if the activity algorithms have no result yet.
   void run(const GestureSignals& signals, GestureDetectorState& memory, bool is_known, bool is_still);
+  // Must be called when the mode kMotionBursts is selected. Only a rest that follows counts.
+  void restart() {
+    seconds_ = 0;
+    has_rested_ = false;
+  }
 
   float threshold = 0.0009f;  // least variance of gravity along any axis that counts as motion, in g squared
 

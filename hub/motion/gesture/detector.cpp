@@ -21,6 +21,7 @@ void QVRGestureDetector::setMode(u8 mode) {
   if (mode < std::size(kGestureLimits)) limits_ = &kGestureLimits[mode];
   signals_.configure(static_cast<GestureMode>(mode));
   if (mode == kWristRaisesByGyroscope) resetRaiseBookkeeping();
+  if (mode == kMotionBursts) bursts.restart();
 }
 
 void QVRGestureDetector::resetGesture() {

@@ -174,6 +174,18 @@ TEST(Gestures, BurstModeDetectsAnyMotionAfterTheWearerWasStill) {
   EXPECT_EQ(life.detector->selected_mode(), kWristRaises) << "who works out means something else";
 }
 
+TEST(Gestures, BurstModeIgnoresRestsFromBeforeItsStart) {
+  Life life({{Wrist::lowered, 1}, {Wrist::still, 5}, {Wrist::walking, 10}});
+  life.detector->activity = {1, true};
+  life.detector->setMode(kMotionBursts);
+  EXPECT_EQ(life.simulate(6), States());
+  life.detector->setMode(kWristRaises);
+  life.detector->activity.code = 16;
+  life.simulate(2);
+  life.detector->setMode(kMotionBursts);
+  EXPECT_EQ(life.simulate(8), States());
+}
+
 TEST(Gestures, HostCannotStartAGestureWhileTheWristIsDown) {
   Life life({{Wrist::lowered, 1},
              {Wrist::still, 3},
