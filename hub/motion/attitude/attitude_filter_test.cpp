@@ -109,6 +109,17 @@ TEST_F(Attitude, IsRightAgainSoonAfterSamplesWereMissingAtRest) {
   EXPECT_LT(tilt_error(), 0.01f);
 }
 
+// During a long walk, the attitude begins with the average of the last seconds.
+TEST_F(Attitude, IsRightAgainSoonAfterTheSensorsWereSuspendedDuringALongWalk) {
+  inputs.inVehicle = true;
+  turned.set_movements({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::raised, 1}, {Wrist::walking, 5}});
+  track(6);
+  skip(6);
+  track(0.3);
+  EXPECT_TRUE(filter.isReady());
+  EXPECT_LT(tilt_error(), 0.3f);
+}
+
 // Some clients use the attitude even while it is determined again. If the device has not moved, it is still right.
 TEST_F(Attitude, DoesNotJumpAfterSamplesWereMissing) {
   turned.set_movements({{Wrist::lowered, 1}, {Wrist::still, 10}});

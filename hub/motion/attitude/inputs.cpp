@@ -48,6 +48,8 @@ void QVRHMXDMInputs::setGyroInterval(u32 microseconds) {
 
 void QVRHMXDMInputs::onAccel(Vector3 acceleration, u64 time) {
   if (time > previous_acceleration_time_ + kMaxInertialSampleGap) accelRing.clear();
+  // After a shorter gap, the average still shows gravity better than the first new samples.
+  if (time > previous_acceleration_time_ + kMaxSampleGapTime) gravityLowPass.restart();
   accelRing.push(acceleration);
   gravityLowPass.update(acceleration);
   align_samples();
