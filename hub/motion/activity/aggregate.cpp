@@ -1,6 +1,7 @@
 #include "hub/motion/activity/aggregate.h"
 
 #include <cstring>
+#include <utility>
 
 constinit const QVRActivityAggregate* QVRActivityAggregate::running = nullptr;
 
@@ -23,9 +24,14 @@ void QVRActivityAggregate::add(Vector3 acceleration, u64 time) {
   run();
 }
 
-// Discards the history of a workout, because the wearer may have ended it during a gap in the samples.
+// Called after a gap in the samples, during which the wearer may have ended a workout.
 void QVRActivityAggregate::reset_user_state() {
   batched_ = 0;
+  clear_workout_history();
+}
+
+// Discards everything from which workouts are detected.
+void QVRActivityAggregate::clear_workout_history() {
   classifier.sessions.clear_epochs();
   clear_pace_history();
 }
@@ -128,7 +134,9 @@ void QVRActivityAggregate::add_light(u16 lux) {
 }
 
 void QVRActivityAggregate::override_workout(u32 workout) {
-  is_workout_overridden_ = workout != 0;
+  const bool was_overridden = std::exchange(is_workout_overridden_, workout != 0);
+  // The workout that the host ends must not be reported as a newly detected one.
+  if (was_overridden && !workout) clear_workout_history();
   step_detector.setWorkoutType(static_cast<u8>(workout));
   select_peak_band();
 }

@@ -56,6 +56,7 @@ class QVRActivityAggregate {
   static constexpr u32 kBatchSize = QVRMotionFrontEnd::kBatchSize, kSamplesPerEpoch = 128;
 
   void reset_user_state();
+  void clear_workout_history();
   void select_peak_band();
   void measure_sample_interval(u64 time);
   void run();

@@ -161,6 +161,24 @@ TEST(Workouts, AreDetectedWithoutTheHost) {
   EXPECT_LT(life.activity.last_record().sessionStart, 15'000'000u);
 }
 
+TEST(Workouts, AreNotDetectedAgainWhenTheHostEndsThem) {
+  constexpr u32 kAnyWorkout = 52;
+  const struct {
+    Wrist::Movement posture;
+    Wrist::MovementPhase phase;
+  } cases[] = {{Wrist::lowered, {Wrist::walking, 500}},
+               {Wrist::lowered, {Wrist::running, 60}},
+               {Wrist::forward, {Wrist::cycling, 60}}};
+  for (const auto& [posture, phase] : cases) {
+    Life life({{posture, 1}, phase, {Wrist::still, 20}});
+    life.activity.override_workout(kAnyWorkout);
+    life.simulate(1 + phase.seconds);
+    life.activity.override_workout(kNoWorkout);
+    life.simulate(20);
+    EXPECT_EQ(life.sessions, 0) << phase.movement;
+  }
+}
+
 // During the workout, the accelerometer is suspended for an hour.
 TEST(Workouts, StartTimeIsAfterTheLastGapInSensorData) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 4000}});

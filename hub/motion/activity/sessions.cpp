@@ -136,6 +136,7 @@ void ActivitySessions::add_pace(u64 time, const PaceHistory& pace) {
 void ActivitySessions::clear_epochs() {
   history_.clear();
   postures_.clear();
+  report_ = {};
 }
 
 void ActivitySessions::clear_pace_history() {

@@ -71,7 +71,8 @@ struct [[gnu::packed]] ActivityReport {
   // A workout that the wearer has probably begun without starting it on the watch. `session` is its activity; 0: none.
   // Each new workout wakes the host. A run is a new workout after each pause of a few seconds, for example at a traffic
   // light. A bicycle ride is reported again every 59 seconds, and a walk every 12 minutes, which also wakes the host.
-  // While the host has set a workout (ActivitySession), these fields are 0.
+  // While the host has set a workout (ActivitySession), these fields are 0. The detection starts anew when the host ends
+  // that workout.
   u64 session_start, session_reported;
   u32 session;
   u8 simulated_posture;
