@@ -20,6 +20,8 @@ bool QVRClimbCounter::process(u64 time) {
   const auto steps = track_.stepsAt(time);
   if (!elevation || !steps) return false;
   Sample now{.elevation = *elevation, .steps = steps->steps, .time = time};
+  // During a gap in the samples, the wearer may have been carried, and the weather may have changed.
+  if (walks_ && now.time > previous_.time + kMaxSampleGapTime) restart_measurement();
   if (!has_begun_) begin(now);
   filtered_ += (now.elevation - filtered_) * kSmoothing;
   now.filtered = filtered_;

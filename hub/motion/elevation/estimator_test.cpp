@@ -83,6 +83,15 @@ TEST_F(Elevation, MeasuresTheTotalClimb) {
   EXPECT_NEAR(estimator.climbs.climbedTotal() / 100.0, 30, 3);
 }
 
+// The sensors are suspended for an hour during a walk.
+TEST_F(Elevation, GapInTheSamplesDoesNotCountAsAClimb) {
+  move(60, 0, 1.8);
+  time += kHour;
+  height += 10;
+  move(60, 0, 1.8);
+  EXPECT_EQ(estimator.climbs.climbedTotal(), 0u);
+}
+
 // The barometer only measures once a second while the wearer stands still.
 TEST_F(Elevation, CountsAFloorClimbedRightAfterStandingStill) {
   move(60, 0, 1.8);
