@@ -328,6 +328,27 @@ TEST_F(BexiteTest, HeartRateWorksAfterTheHostHasMeasuredInOtherWays) {
       5 * soc::kSecond));
 }
 
+// The algorithms rely on all settings that the chip gets when it starts, including those that only the host changes.
+TEST_F(BexiteTest, EndOfDirectControlRestoresAllSettings) {
+  constexpr u8 kDirect = 48, kApply = 49, kWindowFunction = 66;
+  const auto registers = [&] {
+    std::array<u16, 256> all;
+    for (u32 address = 0; address < all.size(); ++address)
+      all[address] = machine.optical_front_end->get(0, address);
+    return all;
+  };
+  set(kDirect, {0});
+  const auto usual = std::pair(registers(), get(kWindowFunction));
+  set(kDirect, {1});
+  for (const u8 report : {58, 74, 79}) set(report, {1});
+  set(kWindowFunction, Bytes(512, 1));
+  set(kApply, {1});
+  EXPECT_NE(registers(), usual.first);
+  EXPECT_NE(get(kWindowFunction), usual.second);
+  set(kDirect, {0});
+  EXPECT_EQ(std::pair(registers(), get(kWindowFunction)), usual);
+}
+
 // A host can give up before it has sent its commands or fetched the registers that it has read. The next host must not
 // find them.
 TEST_F(BexiteTest, DirectControlBeginsWithoutAnEarlierHostsCommandsAndValues) {

@@ -208,6 +208,17 @@ TEST_F(FrontEndTest, DirectControlBeginsWithoutAnEarlierHostsCommandsAndValues) 
   EXPECT_EQ(machine.optical_front_end->get(4, 0), 0);
 }
 
+// The algorithms cannot evaluate samples that the chip has calculated with another window function.
+TEST_F(FrontEndTest, EndOfDirectControlRestoresTheWindowFunction) {
+  constexpr u8 kDirect = 0x30, kApply = 0x31, kWindowFunction = 0x42;
+  const Bytes usual = get(kWindowFunction), changed(512, 1);
+  set(kWindowFunction, changed);
+  set(kApply, {1});
+  EXPECT_EQ(get(kWindowFunction), changed);
+  set(kDirect, {0});
+  EXPECT_EQ(get(kWindowFunction), usual);
+}
+
 TEST_F(FrontEndTest, RefusesRequestsWhileTheFailedChipIsOff) {
   machine.optical_front_end->wrong_answers = 1;
   set(0x66, {0, 0x12, 1, 0}, IoStatus::error);

@@ -1,8 +1,16 @@
 #include "sense/variants/first_generation/orvane/chip.h"
 
+#include <algorithm>
+
 #include "kernel/threads/thread.h"
 #include "kernel/time/timer.h"
 #include "sense/front_ends/chebyshev_window.h"
+
+namespace {
+constexpr auto kWindow = chebyshev_window(0xFFFF);
+static_assert(kWindow[1] == 0x18 && kWindow[2] == 0x1F && kWindow[5] == 0x3C && kWindow[127] == 0xFFFF);
+constexpr u16 kWriteWindow = 0xF1 << 8 | kWriteToPort;
+}  // namespace
 
 bool OrvaneChip::count_failed_access(bool is_answered) {
   if (!is_answered) errors_.count(kBadChecksums);
@@ -46,10 +54,13 @@ bool OrvaneChip::configure_first_revision() {
   return true;
 }
 
+bool OrvaneChip::restore_window_function() {
+  u16 words[2 + kWindow.size()] = {select_page_command(0), kWriteWindow};
+  std::ranges::copy(kWindow, words + 2);
+  return orvane_pri_cmd_send(words);
+}
+
 bool OrvaneChip::configure() {
-  static constexpr auto kWindow = chebyshev_window(0xFFFF);
-  static_assert(kWindow[1] == 0x18 && kWindow[2] == 0x1F && kWindow[5] == 0x3C && kWindow[127] == 0xFFFF);
-  constexpr u16 kWriteWindow = 0xF1 << 8 | kWriteToPort;
   constexpr u32 kBringUp = 0x2E;
   constexpr struct {
     u8 address, data;

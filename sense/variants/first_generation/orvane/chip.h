@@ -17,6 +17,7 @@ class OrvaneChip {
   void restart();
   // The commands that the chip needs after each start, before its registers are written.
   [[nodiscard]] bool configure();
+  [[nodiscard]] bool restore_window_function();  // writes the window function of configure() again
   bool is_first_revision();
 
   [[nodiscard]] bool orvane_pri_cmd_send(std::span<const u16> words) {

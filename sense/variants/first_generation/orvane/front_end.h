@@ -51,6 +51,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   // Used only by the host's requests.
   CommStatus read_registers(u32 page, u32 first, std::span<u16> values);
   CommStatus read_port(u32 port, std::span<u16> values);
+  CommStatus restore_window_function() { return restart_if_failed(chip_.restore_window_function()); }
   CommStatus set_power(bool on) { return ok_if(chip_.set_power(on)); }
 
   OrvaneErrors errors;

@@ -38,6 +38,7 @@ IoStatus set_direct_host_control(const u8& on) {
   if (orvane_pri.state() != OrvaneFrontEnd::kIdle) return IoStatus::error;
   ignore(orvane_pri_request_stop());  // the host's last start may still be waiting
   orvane_pri_defaults_load();
+  ignore(orvane_pri.restore_window_function());
   optical_restart_modes();
   orvane_pri.is_direct = false;
   const IoStatus status = result_to_io_status(orvane_pri_apply());

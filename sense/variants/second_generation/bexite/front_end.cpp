@@ -211,26 +211,30 @@ void BexiteFrontEnd::continue_start(u16 confirmed_steps) {
   if (set(kTakeNextStartStep, !step)) state_ = static_cast<State>(state_ + 1);
 }
 
-void BexiteFrontEnd::bexite_pri_configure() {
+CommStatus BexiteFrontEnd::write_all_settings() {
   static constexpr auto kWindow = chebyshev_window(0x7FFF);
   static_assert(kWindow[0] == 21 && kWindow[1] == 12 && kWindow[12] == 100 && kWindow[127] == 0x7FFF);
+  bexite_regs.mark_all_changed();
+  set_trims();
+  bexite_regs.set(kBexiteStartRegister, 0x1C);
+  bexite_regs.set(bexite_register(0x30), 0x1F);
+  for (const u8 address : {0x22, 0x24, 0x27}) bexite_regs.set(bexite_register(address), 0);
+  const CommStatus status =
+      restart_if_failed(chip_.send_data(chip_command(kWriteToPort, kBexiteWindowFunctionPort), kWindow));
+  return !status ? status : ok_if(write_settings());
+}
+
+void BexiteFrontEnd::bexite_pri_configure() {
   if (is_direct) {
     bexite_pri_load_defaults();
     ignore(bexite_pri_set_slot_count(0, 6, false));
     ignore(bexite_pri_set_slot_count(1, 2));
     std::ranges::fill(is_light_requested_, false);
   }
-  bexite_regs.mark_all_changed();
-  set_trims();
-  bexite_regs.set(kBexiteStartRegister, 0x1C);
-  bexite_regs.set(bexite_register(0x30), 0x1F);
-  for (const u8 address : {0x22, 0x24, 0x27}) bexite_regs.set(bexite_register(address), 0);
   // Reads the monitoring value, which is final once the chip is set up. It normally arrives with the frames, but an
   // idle chip sends no frames.
   constexpr u32 kMonitor = 0xF2;
-  if (!restart_if_failed(chip_.send_data(chip_command(kWriteToPort, kBexiteWindowFunctionPort), kWindow)) ||
-      !write_settings() || !read_registers(kMonitor, {&monitor, 1}))
-    return;
+  if (!write_all_settings() || !read_registers(kMonitor, {&monitor, 1})) return;
   state_ = kIdle;
   if (std::exchange(has_been_up_, true)) {
     resume_after_reset();

@@ -87,6 +87,10 @@ class BexiteFrontEnd final : public FrontEnd {
   // the host controls the chip, first sends the commands that the host has queued.
   CommStatus apply_settings();
 
+  // Writes the window function and all registers, which the chip needs after each start, and after the host has
+  // controlled it directly.
+  CommStatus write_all_settings();
+
   // These two functions are only used by the host's requests.
   CommStatus read_registers(u32 address, std::span<u16> values);
   CommStatus read_window_function(std::span<u16, 256> window);

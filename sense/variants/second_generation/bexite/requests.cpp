@@ -23,7 +23,6 @@ constexpr u32 kWindowFunctionWordCount = 256;
 IoStatus require_manual_mode() { return bexite_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
 
 IoStatus set_manual_mode(const u8& on) {
-  constexpr u32 kBothPhotodiodeHalves = 2;
   if (on > 1) return IoStatus::bad_argument;
   if (bexite_pri.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
@@ -35,18 +34,12 @@ IoStatus set_manual_mode(const u8& on) {
   if (bexite_pri.state() != BexiteFrontEnd::kIdle) return IoStatus::error;
   for (u32 resource = 0; resource < kBexiteResourceCount; ++resource) {
     bexite_pri.request_stop(resource);  // the host's last start may still be waiting
-    ignore(bexite_pri_set_slot_count(resource, 0, false));
-    // The algorithms rely on these settings, which only the host changes.
-    bexite_regs.set(kBexiteSampleMode[resource], kBothPhotodiodeHalves);
+    bexite_resource_changed[resource] = true;
   }
-  ignore(bexite_pri_set_mode_preset(0, 0));
-  for (u32 slot = 0; slot < kBexitePhotodiodePairCount; ++slot)
-    for (u32 half = 0; half < kBexitePhotodiodeHalvesCount; ++half)
-      ignore(bexite_pri_set_pair_field(slot, half, 0));
-  bexite_regs.mark_all_changed();  // the host may have written other values directly to the chip
+  bexite_pri_load_defaults();  // the host may have changed any setting, and the algorithms only set some of them
   optical_restart_modes();
   bexite_pri.is_direct = false;
-  const IoStatus status = result_to_io_status(bexite_pri_apply());
+  const IoStatus status = result_to_io_status(bexite_pri.write_all_settings());
   bexite_pri.wake();  // the front end's thread starts the optical modes again
   return status;
 }
