@@ -1,6 +1,7 @@
 #include "sense/front_ends/front_end_registers.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "kernel/crash.h"
 #include "sense/front_ends/command_words.h"
@@ -14,6 +15,13 @@ void FrontEndRegisters::load_defaults(bool mark_changed) {
   std::ranges::transform(map_, values_.begin(), &FrontEndRegister::initial);
   std::ranges::fill(changed_, mark_changed);
   has_changes_ = mark_changed;
+  ++version_;
+}
+
+void FrontEndRegisters::restore(std::span<const u16> values) {
+  const LockGuard guard(lock_);
+  for (std::size_t i = 0; i < values.size(); ++i)
+    if (std::exchange(values_[i], values[i]) != values[i]) changed_[i] = has_changes_ = true;
   ++version_;
 }
 

@@ -35,6 +35,10 @@ class FrontEndRegisters {
   // Changes only the stored value, which is not sent to the chip.
   void set_without_sending(const RegisterField& field, u32 value);
 
+  std::span<const u16> values() const { return values_; }
+  // Sets all registers to values that values() has returned earlier.
+  void restore(std::span<const u16> values);
+
   bool has_changes() const { return has_changes_; }
   u32 version() const { return version_; }  // changes with every modification
 

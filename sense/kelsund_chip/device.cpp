@@ -1,4 +1,5 @@
 // The host's interface to the kelsund chip behind the second sensing coprocessor.
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -80,11 +81,13 @@ IoStatus set_mode(const u8& mode) {
   return IoStatus::ok;
 }
 
+u16 usual_settings[kKelsundRegisterCount];  // the registers from before the manual mode
 IoStatus set_manual_mode(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (kelsund_is_manual == bool(on)) return IoStatus::ok;
   if (on) {
     kls_read_back.pop_values();  // an earlier host can have given up before it has fetched them
+    std::ranges::copy(kls_registers.values(), usual_settings);
     kelsund_is_manual = true;
     if (kls_state >= kKelsundReady) kls_wdg_set(0);
     return result_to_io_status(kls_link_enable(true));
@@ -92,6 +95,9 @@ IoStatus set_manual_mode(const u8& on) {
   if (kls_state != kKelsundReady) return IoStatus::error;
   kelsund_is_manual = false;
   kelsund_mode_reset();
+  kls_registers.restore(usual_settings);
+  kls_registers.set(kKelsundRunBit, 0);
+  kls_apply_calibration();  // it may have arrived meanwhile
   // The host may have written other values directly to the chip. If its link is off, it cannot be reached now.
   if (kls_link_is_enabled()) kls_registers.mark_all_changed();
   ignore(kls_shadow_flush());

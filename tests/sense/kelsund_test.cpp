@@ -118,6 +118,24 @@ TEST_F(KelsundTest, KeepsSourceAndRateAfterDirectControl) {
   }
 }
 
+// The host may never have selected a source and a rate. The chip then measures with its initial settings.
+TEST_F(KelsundTest, RestoresInitialSettingsAfterDirectControl) {
+  constexpr u8 kDirect = 0x30, kRange = 0x53, kMeasurement = 0x56;
+  const auto settings = [&] {
+    std::array<u16, 64> all;
+    for (u32 address = 0; address < all.size(); ++address)
+      all[address] = machine.auxiliary_front_end.get(0, address);
+    return all;
+  };
+  const auto usual = settings();
+  EXPECT_EQ(host.set(kKelsund, kDirect, {1}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kKelsund, kRange, {6}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kKelsund, kMeasurement, {2, 7, 5, 3}).status, IoStatus::ok);
+  EXPECT_NE(settings(), usual);
+  EXPECT_EQ(host.set(kKelsund, kDirect, {0}).status, IoStatus::ok);
+  EXPECT_EQ(settings(), usual);
+}
+
 // The chip's next frame after the stop contains no samples. The mode must end nevertheless, and the samples from before
 // the stop must reach the host before those of the next stream.
 TEST_F(KelsundTest, StopsEvenIfTheChipSendsNoMoreSamples) {

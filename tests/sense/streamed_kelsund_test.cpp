@@ -402,12 +402,16 @@ TEST_F(StreamedKelsundTest, StreamsAgainAfterDirectMode) {
 }
 
 // In direct mode, the host can write other values to the chip than the firmware uses for its stream.
-TEST_F(StreamedKelsundTest, StreamsAtTheUsualRateAfterDirectMode) {
-  constexpr u8 kWriteRegisters = 0x40, kRateRegister = 0x03;
+TEST_F(StreamedKelsundTest, StreamsWithTheUsualSettingsAfterDirectMode) {
+  constexpr u8 kWriteRegisters = 0x40, kRateRegister = 0x03, kChannel = 0x35, kChannelRegister = 0x0C;
   boot();
   ASSERT_EQ(host.set(kKelsund, kManual, {1}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kKelsund, kWriteRegisters, {kRateRegister, 1, 0, 0x81, 0x87}).status, IoStatus::ok);
+  const u16 channel = machine.kelsund.get(0, kChannelRegister);
+  EXPECT_EQ(host.set(kKelsund, kChannel, {0, 1, 1}).status, IoStatus::ok);
+  EXPECT_NE(machine.kelsund.get(0, kChannelRegister), channel);
   ASSERT_EQ(host.set(kKelsund, kManual, {0}).status, IoStatus::ok);
+  EXPECT_EQ(machine.kelsund.get(0, kChannelRegister), channel);
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
   run();
   sent(kEntries);

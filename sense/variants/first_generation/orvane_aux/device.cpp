@@ -92,7 +92,6 @@ IoStatus change_step_settings(const BytePair& step) {
   if (orvane_aux.is_direct) return IoStatus::bad_argument;
   return comm_status_to_hid_status(orvane_aux_mode_set(step.first, step.second));
 }
-u8 measurement_source() { return orvane_aux.selection.value_or(0); }
 IoStatus select_measurement_source(const u8& source) {
   if (source > 3) return IoStatus::bad_argument;
   orvane_aux.selection = source;
@@ -100,7 +99,7 @@ IoStatus select_measurement_source(const u8& source) {
   registers.set(kSecondAuxMeasurement.selection, source);
   return flush_settings();
 }
-u8 rate() { return static_cast<u8>(orvane_aux.rate.value_or(kDefaultAuxRateIndex) + 1); }
+u8 rate() { return static_cast<u8>(orvane_aux.rate + 1); }
 IoStatus set_rate(const u8& number) {
   if (!number || number > std::size(kAuxSampleRateSettings)) return IoStatus::bad_argument;
   orvane_aux.rate = static_cast<u8>(number - 1);
@@ -115,11 +114,14 @@ IoStatus set_rate(const u8& number) {
 
 // Requests with which the host drives the chip directly
 
+// The registers from before the host's direct control.
+u16 usual_settings[kAuxRegisters.size()];
 IoStatus set_direct_host_control(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (orvane_aux.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
     orvane_aux.read_back.pop_values();  // an earlier host can have given up before it has fetched them
+    std::ranges::copy(registers.values(), usual_settings);
     orvane_aux.is_direct = true;
     orvane_aux.wake();  // lets its thread disable the watchdog
     return IoStatus::ok;
@@ -128,9 +130,9 @@ IoStatus set_direct_host_control(const u8& on) {
   orvane_aux.is_direct = false;
   kelsund_mode_reset();
   // The host may have changed the registers, also directly on the chip, or the chip may have restarted.
+  registers.restore(usual_settings);
+  registers.set(kAuxRunMode, kAuxStopped);
   registers.mark_all_changed();
-  if (orvane_aux.selection) ignore(select_measurement_source(*orvane_aux.selection));
-  if (orvane_aux.rate) ignore(set_rate(rate()));
   ignore(orvane_aux_flush());
   return IoStatus::ok;
 }
@@ -319,7 +321,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x08, reads<zeros<2>>(), writes<refuse_nonzero_byte_pair>()},
     {0x09, reads<zeros<1>>(), writes<refuse_unsupported<1>>()},
     {0x0A, {}, writes<change_step_settings>()},
-    {0x0B, reads<measurement_source>(), writes<select_measurement_source>(), require_changeable_settings},
+    {0x0B, reads(orvane_aux.selection), writes<select_measurement_source>(), require_changeable_settings},
     {0x0C, reads<rate>(), writes<set_rate>(), require_changeable_settings},
     {0x30, reads(orvane_aux.is_direct), writes<set_direct_host_control>()},
     {0x33, {}, writes<change_step_settings_in_direct_mode>(), require_direct_host_control},

@@ -280,7 +280,7 @@ bool AuxiliaryFrontEnd::parse_samples(const Frame& frame) {
   constexpr u32 kInWindows = kSampleFromAuxFrontEnd | kSampleInFirstWindow | kSampleInSecondWindow;
   constexpr u32 kSources[] = {0, kSampleSecondSourceSelected, kSampleFirstSourceSelected,
                               kSampleSecondSourceSelected | kSampleFirstSourceSelected};
-  const u32 source = kSources[selection.value_or(0)];
+  const u32 source = kSources[selection];
   record_.count = is_streaming() ? kAuxSampleCount : 0;
   if (!record_.count) std::ranges::fill(record_.samples, kelsund_record::Sample());
   const u32 common = source | (registers.get(kAuxStepsDisabled) ? 0 : u32{kSampleStepsEnabled});
@@ -309,7 +309,7 @@ bool AuxiliaryFrontEnd::build_record(const Frame& frame) {
   record_.flags &= kKelsundRestarted;
   if (frame.has_lost_time_sync()) record_.flags |= kKelsundTimeSyncLost;
   if (!parse_samples(frame)) return false;
-  const AuxSampleRateSettings& settings = kAuxSampleRateSettings[rate.value_or(kDefaultAuxRateIndex)];
+  const AuxSampleRateSettings& settings = kAuxSampleRateSettings[rate];
   if (is_streaming()) {
     record_.first_scale = kStreamScale;
     record_.second_scale = kSecond / settings.step;

@@ -5,8 +5,6 @@
 //
 // The host's requests arrive on another thread, and only store what is requested.
 #pragma once
-#include <optional>
-
 #include "kernel/drivers/peripherals/dev_pins.h"
 #include "sense/front_ends/chip_link.h"
 #include "sense/front_ends/front_end.h"
@@ -84,9 +82,8 @@ class AuxiliaryFrontEnd final : public FrontEnd {
  public:
   FrontEndRegisters registers{kAuxRegisters, values_, changed_};
   std::array<u16, kAuxCoefficientCount> coefficients{};
-  // The host's settings; null: the registers keep their initial values.
-  std::optional<u8> selection;  // the signal source that the chip measures, 0 to 3
-  std::optional<u8> rate;       // index in the table of rates
+  u8 selection = 0;                // the signal source that the chip measures, 0 to 3
+  u8 rate = kDefaultAuxRateIndex;  // index in the table of rates
 
  private:
   static constexpr u32 kCommandChannel = 0, kFrameChannel = 5;
