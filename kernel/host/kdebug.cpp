@@ -34,7 +34,6 @@ struct KdebugDevice : KSQ_dev_handle, KdebugRecorder {
   void suspend();
   void resume();
   void repeat_unanswered_notification();
-  void repeat_lost_notification();
   bool serve_next_request();
   void handle_request(KdebugWord request);
   void notify_host();
@@ -112,7 +111,8 @@ KSQ_status KdebugDevice::start() {
   };
   status = KSQ_mbi_endpoint_attach(endpoint, wake_server, this);
   if (status != KSQ_ST_OK) return status;
-  // When the host stops the endpoint, it may discard a notification that it has not answered.
+  // When the host stops the endpoint, it may discard a notification that it has not answered. A sleep of the coprocessor
+  // also stops the endpoint.
   const auto on_change = [](void* context, bool started) {
     if (started) static_cast<KdebugDevice*>(context)->repeat_unanswered_notification();
   };
@@ -232,24 +232,16 @@ void KdebugDevice::suspend() {
   if (ring_mapping) ignore(KSQ_mc_release(ring_mapping, true));
 }
 
+// After its sleep, the host will not answer earlier notifications.
 void KdebugDevice::resume() {
+  const GateGuard gate(*workloop);
   suspended = false;
-  repeat_lost_notification();
+  repeat_unanswered_notification();
 }
 
 void KdebugDevice::repeat_unanswered_notification() {
   is_notification_requested |= std::exchange(notification_in_flight, false);
   ignore(_ksq_event_source_signal(&source));
-}
-
-// After a sleep of either side, the host will not answer earlier notifications.
-void KdebugDevice::repeat_lost_notification() {
-  const GateGuard gate(*workloop);
-  repeat_unanswered_notification();
-}
-
-void on_local_power_changed(void*, const KSQ_power_change& change) {
-  if (change.is_power_up() && !change.is_idle) device.repeat_lost_notification();
 }
 
 void on_host_power_changed(void*, const KSQ_power_change& change) {
@@ -261,8 +253,7 @@ void on_host_power_changed(void*, const KSQ_power_change& change) {
 KSQ_dev_handle& KSQ_dev_kdebug_mbi = device;
 
 void KSQ_kdebug_init() {
-  KSQ_status status = _ksq_power_register_sleep_callback(on_local_power_changed, nullptr);
-  if (status == KSQ_ST_OK) status = _ksq_power_register_ap_callback(on_host_power_changed, nullptr);
+  const KSQ_status status = _ksq_power_register_ap_callback(on_host_power_changed, nullptr);
   KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status");
   ignore(device.start());
 }

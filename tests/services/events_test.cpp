@@ -102,6 +102,13 @@ TEST(Events, DoNotDelayASleepOfTheHost) {
   }
 }
 
+u64 count_notifications(const host::Session& session) {
+  return std::ranges::count_if(session.mailbox.transcript, [](const host::MailboxTransfer& traffic) {
+    return !traffic.from_host && traffic.endpoint == KSQ_EP_KDEBUG &&
+           KdebugWord{traffic.word}.type == kKdebugReady;
+  });
+}
+
 // While the coprocessor sleeps and wakes, it cannot notify the host that the ring is nearly full. It must do so
 // afterwards, or the host would receive no further events.
 TEST(Events, ContinueAfterASleepOfTheCoprocessor) {
@@ -123,6 +130,21 @@ TEST(Events, ContinueAfterASleepOfTheCoprocessor) {
       ASSERT_GT(session.kdebug.events.size(), 100u) << round;
     }
   }
+}
+
+// The host has not answered the notification from before the sleep.
+TEST(Events, AreAnnouncedOnceAfterASleepOfTheCoprocessor) {
+  Machine machine(true);
+  auto& [chip, session] = machine;
+  session.kdebug.enable_reading(false);
+  session.kdebug.request_new_events();
+  session.run_for(soc::kMillisecond);
+  session.management.request_power(KSQ_POWER_SLEEP);
+  ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
+  const u64 before = count_notifications(session);
+  chip.start(chip::kRamAddress);
+  session.run_for(10 * soc::kMillisecond);
+  EXPECT_EQ(count_notifications(session), before + 1);
 }
 
 // When the host stops the endpoint, it discards the notification that it has not answered.
@@ -148,12 +170,6 @@ TEST(Events, ContinueAfterTheHostRestartsTheEndpoint) {
 TEST(Events, InvalidReadPositionsFromTheHostAreIgnored) {
   Machine machine(false);
   auto& session = machine.session;
-  const auto notices = [&] {
-    return std::ranges::count_if(session.mailbox.transcript, [](const host::MailboxTransfer& traffic) {
-      return !traffic.from_host && traffic.endpoint == KSQ_EP_KDEBUG &&
-             KdebugWord{traffic.word}.type == kKdebugReady;
-    });
-  };
   const auto answer = [&](u64 index) {
     KdebugWord word;
     word.type = kKdebugConsumed;
@@ -165,12 +181,12 @@ TEST(Events, InvalidReadPositionsFromTheHostAreIgnored) {
   session.kdebug.enable_reading(false);
   session.kdebug.request_new_events();
   session.run_for(soc::kMillisecond);
-  const auto before = notices();
-  ASSERT_GT(before, 0);
+  const u64 before = count_notifications(session);
+  ASSERT_GT(before, 0u);
   for (const u64 index : {u64{session.kdebug.capacity()}, u64{1} << 32, u64{1} << 47}) answer(index);
-  EXPECT_EQ(notices(), before);
+  EXPECT_EQ(count_notifications(session), before);
   answer(0);
-  EXPECT_GT(notices(), before);
+  EXPECT_GT(count_notifications(session), before);
 }
 
 TEST(Events, AreNotLostAfterTheHostReplacesTheTraceBuffer) {
