@@ -174,6 +174,10 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
     return IoStatus::error;
   }
   if (status) RHUNE_ERROR("FW error. code (0x%x) sess_id (%d)", status, task.id);
+  if (task.only_awaits_answer()) {
+    removeTask(task);
+    return IoStatus::ok;
+  }
   const bool is_start = task.is_starting();
   task.pending_command.reset();
   if (is_start && !status) {
@@ -203,7 +207,7 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
 void RhuneScheduler::on_command_dropped(u32 command, u32 session, CommandFailure failure) {
   RhuneSchedulerTask* const task = find(session);
   if (!task || task->pending_command != command) return;
-  if (failure == CommandFailure::radio_down) return removeTask(*task);
+  if (failure == CommandFailure::radio_down || task->only_awaits_answer()) return removeTask(*task);
   const bool is_start = task->is_starting();
   task->pending_command.reset();
   if (!is_start) return;
@@ -226,7 +230,11 @@ void RhuneScheduler::handle_active_session(RhuneSchedulerTask& task) {
 
 IoStatus RhuneScheduler::cleanupCompletedTask(u32 session) {
   if (RhuneSchedulerTask* const task = find(session)) {
+    const auto unanswered = task->pending_command;
     removeTask(*task);
+    // A new session gets another number, so that the late answer is not taken for the answer to its start.
+    if (unanswered)
+      *task = {.is_taken = true, .id = static_cast<u16>(session), .pending_command = unanswered};
     return IoStatus::ok;
   }
   RHUNE_ERROR("cleanupCompletedTask but task id %d doesn't exist.", session);

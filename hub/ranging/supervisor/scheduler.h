@@ -49,6 +49,8 @@ struct RhuneSchedulerTask {
   bool is_starting() const { return pending_command && *pending_command != kDisableRanging; }
   bool is_wanted() const { return target == DesiredState::ranging; }  // not requested to stop
   bool is_stopping() const { return !is_wanted() && session == SessionState::ranging; }
+  // Whether the session has ended before the radio has answered its last command.
+  bool only_awaits_answer() const { return pending_command && !owner && target == DesiredState::none; }
 
   u64 peer_address() const {
     u64 address;

@@ -94,6 +94,23 @@ TEST_F(RangingFailures, ASessionCanEndBeforeTheRadioAnswersItsStart) {
   EXPECT_EQ(radio.session_count(), 1u);
 }
 
+// The first session ends before the radio answers its start. The radio refuses the next session.
+TEST_F(RangingFailures, ALateAnswerDoesNotConfirmTheNextSession) {
+  inject_fault(kStartPeer, Fault::late);
+  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind), IoStatus::ok);
+  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+  run(10);
+  radio.end_sessions();
+  run(10);
+  radio.refuses_with = 5;
+  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+  run(600);
+  radio.refuses_with = 0;
+  EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(radio.session_count(), 1u);
+}
+
 // The radio refuses to start a session again until its last cycle is complete.
 TEST_F(RangingFailures, TheEndOfASessionIsReportedDespiteALateRefusalToRestartIt) {
   radio.end_delay = 80 * soc::kMillisecond;
