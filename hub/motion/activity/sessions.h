@@ -84,7 +84,7 @@ class ActivitySessions {
   void add_pace(u64 time, const PaceHistory& pace);
   void configure(const QVRPaceSessionDetector::Rule& rule) { paced_.configure(rule); }
   void clear_pace_history();
-  void clear_epochs();
+  void clear_epochs();  // also discards the report, which is based on the epochs
 
   const SessionReport& report() const { return report_; }
 

@@ -110,7 +110,7 @@ TEST_F(Attitude, IsRightAgainSoonAfterSamplesWereMissingAtRest) {
 }
 
 // During a long walk, the attitude begins with the average of the last seconds.
-TEST_F(Attitude, IsRightAgainSoonAfterTheSensorsWereSuspendedDuringALongWalk) {
+TEST_F(Attitude, IsRightSoonAfterASuspensionDuringAWalk) {
   inputs.inVehicle = true;
   turned.set_movements({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::raised, 1}, {Wrist::walking, 5}});
   track(6);
