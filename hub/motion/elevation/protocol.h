@@ -41,8 +41,9 @@ struct [[gnu::packed]] HeightReport {
   u64 now;
 };
 
-// A climb or descent at a steady speed. Only sent while the vertical filter runs, and up to 80 seconds late. If
-// the filter has started less than 20 seconds before the climb, the beginning of the climb can be missing.
+// A climb or descent at a steady speed. Only sent while the vertical filter runs, and up to 80 seconds late. If the
+// filter has stopped before, the report follows when the filter runs again. If the filter has started less than 20
+// seconds before the climb, the beginning of the climb can be missing.
 struct [[gnu::packed]] ElevationSegmentReport {
   u8 code = 50;
   u64 start, end, now;
