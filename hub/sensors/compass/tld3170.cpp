@@ -111,6 +111,7 @@ void Tld3170::on_mode_changed(u32) { discard_samples_for(kModeSettleTime); }
 // Functions that process samples.
 
 void Tld3170::prepare_field_correction() {
+  if (!is_running()) return;  // the frame was still waiting when the compass stopped
   if (battery_ && is_battery_streaming_ != is_host_awake()) subscribe_to_battery(!is_battery_streaming_);
 }
 

@@ -6,6 +6,7 @@
 #include "host/hub/machine.h"
 #include "hub/application/protocol.h"
 #include "hub/sensors/adc/protocol.h"
+#include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
 
 namespace {
@@ -137,7 +138,7 @@ TEST_F(AnalogConverter, AveragesTheDisplayCurrentOverEachFrame) {
 
 // The battery's current disturbs the compass. The compass driver gets the measured current while the host is awake.
 TEST_F(AnalogConverter, MeasuredBatteryCurrentCorrectsTheCompassField) {
-  constexpr u32 kSuspended = 53, kCoefficients = 217;
+  constexpr u32 kCoefficients = 217;
   host::HubService& compass = machine.driver.service("compass");
   const auto measure_field = [&] {
     session.run_for(200 * soc::kMillisecond);
@@ -155,5 +156,15 @@ TEST_F(AnalogConverter, MeasuredBatteryCurrentCorrectsTheCompassField) {
   command(battery, kAdcStart, 31'250);
   EXPECT_EQ(compass.set(kSuspended, u32{1}), IoStatus::ok);
   EXPECT_NEAR(static_cast<double>(measure(battery).second), 32, 1) << "nor does the host need the compass";
+}
+
+// When the compass stops, some of its samples have not been read yet, because its clients allow latency.
+TEST_F(AnalogConverter, DoesNotMeasureTheBatteryForACompassThatIsOff) {
+  host::HubService& compass = machine.driver.service("compass");
+  EXPECT_EQ(compass.set(kLatency, u32{100'000}), IoStatus::ok);
+  EXPECT_EQ(compass.set(kReportInterval, u32{10'000}), IoStatus::ok);
+  EXPECT_GT(measure(battery).second, 0u);
+  EXPECT_EQ(compass.set(kSuspended, u32{1}), IoStatus::ok);
+  EXPECT_EQ(measure(battery).second, 0u);
 }
 }  // namespace
