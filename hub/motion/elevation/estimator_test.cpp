@@ -104,6 +104,23 @@ TEST_F(Elevation, CountsAFloorClimbedRightAfterStandingStill) {
   EXPECT_EQ(newest.floors_up, 1u);
 }
 
+// Floors are evaluated with a delay. Those that the wearer climbs during the workout do not count.
+TEST_F(Elevation, CountsAFloorClimbedRightBeforeAWorkout) {
+  constexpr u8 kRowing = 12;
+  for (const int delay : {0, 9, 18}) {
+    std::construct_at(&estimator);
+    move(60, 0, 1.8);
+    move(12, 0.3, 1.6);
+    move(delay, 0, 1.8);
+    estimator.floors.set_workout(kRowing, 0);
+    move(60, 0, 1.8);
+    EXPECT_EQ(newest.floors_up, 1u) << "workout after " << delay << " seconds";
+    move(12, 0.3, 1.6);
+    move(60, 0, 1.8);
+    EXPECT_EQ(newest.floors_up, 1u);
+  }
+}
+
 // The barometer pauses briefly when another client changes its sample rate, for example when the wearer begins to walk.
 TEST_F(Elevation, CountsAFloorDuringWhichTheBarometerPauses) {
   constexpr double kClimbTime = 12;

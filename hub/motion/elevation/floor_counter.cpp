@@ -27,8 +27,11 @@ void QVRFloorCounter::restart() {
 }
 
 void QVRFloorCounter::update(u64 time) {
+  // A climb can be evaluated this many windows after its end, when the wearer may already have started a workout.
+  constexpr u32 kMaxEvaluationDelay = 8;
   if (doubtful_windows_ && --doubtful_windows_ == 0) has_unreliable_steps_ = false;
-  if (is_non_walking_workout_) flags |= kNonWalkingWorkout;
+  workout_windows_ = is_non_walking_workout_ ? workout_windows_ + 1 : 0;
+  if (workout_windows_ > kMaxEvaluationDelay) flags |= kNonWalkingWorkout;
   if (has_unreliable_steps_) flags |= kUnreliableSteps;
   times_.push(time);
   while (times_.count() && process(times_.at(0))) times_.drop_oldest();

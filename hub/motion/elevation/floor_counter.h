@@ -73,5 +73,6 @@ class QVRFloorCounter {
   ClimbEvents climb_events_;
 
   bool is_non_walking_workout_ = false, has_unreliable_steps_ = false;
+  u32 workout_windows_ = 0;  // number of windows since the start of a workout in which floors do not count
   u8 doubtful_windows_ = 0;
 };
