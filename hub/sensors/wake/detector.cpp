@@ -86,6 +86,10 @@ class VaddeBEVService final : public HMXService {
   void stop_detector();
   void request_samples(u32 interval);
   void set_sample_rate(u32 rate);
+  void forget_movements() {
+    statistics_ = {};
+    policy_.reset();
+  }
   IoStatus enable(Bytes data);
 
   static void on_acceleration(void* self, const HMX_report& report);
@@ -189,7 +193,7 @@ void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& accele
   constexpr u32 kSummaryInterval = 1500;
   // After a longer gap, the accelerometer was suspended, and the wearer may have lowered the arm in the meantime.
   constexpr u64 kMaxSampleGap = 1'000'000;
-  if (time > last_sample_.time + kMaxSampleGap) policy_.reset();
+  if (time > last_sample_.time + kMaxSampleGap) forget_movements();
   std::array<float, 3> values;
   for (u32 i = 0; i < values.size(); ++i) values[i] = std::clamp(acceleration[i], -kMax, kMax);
   if (wrist_ == crown_) values[0] = -values[0];
@@ -281,7 +285,7 @@ IoStatus VaddeBEVService::enable(Bytes data) {
   const u32 wanted = Reader(data).read<u32>();
   if (data.size() != sizeof wanted || wanted > 1) return HMX_failure(IoStatus::bad_argument);
   if (wanted) {
-    if (!is_running_) policy_.reset();  // a look at the watch before the pause must not wake the host now
+    if (!is_running_) forget_movements();  // a look at the watch before the pause must not wake the host now
     start_detector();
   } else {
     stop_detector();

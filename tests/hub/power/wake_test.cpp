@@ -121,4 +121,25 @@ TEST_F(WakeDetector, DoesNotWakeTheHostForALookBeforeASuspension) {
   session.run_for(3 * soc::kSecond);
   EXPECT_TRUE(detector.reports.empty());
 }
+
+// Another service wakes the host as soon as the arm is raised. The arm then stays up, for example on a table.
+TEST_F(WakeDetector, DoesNotWakeTheHostForARaiseBeforeAPause) {
+  constexpr u32 kSuspended = 53;
+  for (const bool suspends_accelerometer : {false, true}) {
+    const auto pause = [&](bool on) {
+      EXPECT_EQ(suspends_accelerometer ? machine.driver.service("accel").set(kSuspended, u32{on})
+                                       : detector.set(kEnabled, u32{!on}),
+                IoStatus::ok);
+    };
+    machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::raised, 0.8}, {Wrist::still, 10}});
+    EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
+    session.run_for(1'900 * soc::kMillisecond);
+    pause(true);
+    session.run_for(5 * soc::kSecond);
+    detector.reports.clear();
+    pause(false);
+    session.run_for(3 * soc::kSecond);
+    EXPECT_TRUE(detector.reports.empty()) << suspends_accelerometer;
+  }
+}
 }  // namespace
