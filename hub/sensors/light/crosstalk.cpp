@@ -80,8 +80,7 @@ IoStatus LightCrosstalk::set_display_light(Bytes data) {
   }
   const auto light = Reader(data).read<DisplayLight>();
   const LockGuard guard(lock_);
-  if (!display_light_.add({from_q16(light.lux)}, light.time))
-    HMX_log(3, "Failed to add ALSS to queue, out of space!\n");
+  display_light_.add({from_q16(light.lux)}, light.time);
   return IoStatus::ok;
 }
 

@@ -138,8 +138,9 @@ IoStatus Ct836::setInterval(u32 interval) {
 }
 
 void Ct836::expect_interval(u32 interval) {
+  constexpr u8 kLongestPeriodCode = 1;
   period_code_ = light_measurement_period_code(interval);
-  interval_ = interval * 1000;
+  interval_ = std::min(interval * 1000, light_measurement_period(kLongestPeriodCode));
   update_expected_sample_period();
 }
 
@@ -194,8 +195,7 @@ void Ct836::computeLux(u64 time, Bytes sample) {
 
 void Ct836::report() {
   if (const auto crosstalk = std::exchange(new_crosstalk_, {})) {
-    if (!local_crosstalk_.add(crosstalk->factors, crosstalk->time))
-      HMX_log(3, "Failed to add ALSS to queue, failure: %d\n", -1);
+    local_crosstalk_.add(crosstalk->factors, crosstalk->time);
     return;
   }
   subtract_display_light();

@@ -61,9 +61,11 @@ TEST(WindowAverage, WeightsValuesByTheirDuration) {
   light.add({9}, 200);
   EXPECT_FLOAT_EQ(light.pop_average(100, 200)[0], 1.4f);
   EXPECT_EQ(light.pop_average(200, 300)[0], 4) << "nothing new";
-  u32 taken = 0;
-  while (light.add({1}, 300)) ++taken;
-  EXPECT_EQ(taken, 120u);
+  light.add({2}, 350);
+  EXPECT_EQ(light.pop_average(300, 400)[0], 3) << "half of the time 4";
+  for (u32 time = 400; time < 600; ++time) light.add({1}, time);
+  light.add({7}, 600);
+  EXPECT_EQ(light.pop_average(700, 800)[0], 7) << "the last of more values than can be stored";
 }
 
 TEST(Brightness, LevelsHavePerceptuallyEqualSteps) {

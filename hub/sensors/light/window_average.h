@@ -1,4 +1,5 @@
-// Averages values over a time window. Each value is valid until the next value.
+// Averages values over a time window. Each value is valid until the next value. If too many values are stored, the oldest
+// ones are lost: while nothing reads the average, only the newest values are of use later.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -10,11 +11,10 @@ class WindowAverage {
  public:
   using Values = std::array<float, count>;
 
-  bool add(const Values& what, u64 time) { return entries_.add({what, time}); }
+  void add(const Values& what, u64 time) { entries_.push({what, time}); }
 
-  // Returns the average over a window, and removes all stored values. Each value is valid until the time of the next
-  // one; before the first one, the value 0 is assumed. Values from the end of the window or later are ignored. If
-  // nothing is stored, returns the last value.
+  // Returns the average over a window, and removes all stored values. Values from the end of the window or later are
+  // ignored. If nothing is stored, returns the last value.
   Values pop_average(u64 start, u64 end) {
     if (entries_.is_empty()) return last_.values;
     Values sum{};
@@ -24,11 +24,10 @@ class WindowAverage {
       const float part = static_cast<float>(time - from) / static_cast<float>(end - start);
       for (u32 i = 0; i < count; ++i) sum[i] += last_.values[i] * part;
     };
-    for (bool is_first = true; !entries_.is_empty();) {
+    while (!entries_.is_empty()) {
       const Entry entry = entries_.pop_oldest();
       if (entry.time >= end) continue;
-      if (!is_first) add_until(entry.time);
-      is_first = false;
+      add_until(entry.time);
       last_ = entry;
     }
     add_until(end);

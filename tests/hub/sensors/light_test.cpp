@@ -214,18 +214,23 @@ TEST_F(Light, IsMeasuredForASecondAfterAWristRaise) {
   EXPECT_NEAR(static_cast<double>(samples.back() - samples.front()) / soc::kSecond, 1, 0.1);
 }
 
-// The light sensor is behind the display.
+// The light sensor is behind the display. The chip measures for at most 0.7 s, also if the host wants fewer reports.
 TEST_F(Light, DoesNotIncludeTheDisplaysOwnLight) {
   constexpr u32 kForwardRequest = 39, kCall = 2, kCrosstalkId = 0x162E, kDisplayLight = 5514;
-  struct [[gnu::packed]] {
-    u32 service = kCrosstalkId, operation = kCall, command = kDisplayLight;
-    s32 lux = 120 << 16;
-    u64 time;
-  } request;
-  request.time = machine.chip.ticks();
-  EXPECT_EQ(machine.driver.service("HMXApp").command(kForwardRequest, bytes_of(request)).status,
-            IoStatus::ok);
-  EXPECT_EQ(settle(), 180);
+  for (const u16 interval : {kDefaultInterval, u16{5'000}}) {
+    EXPECT_EQ(light.set(kReportInterval, interval), IoStatus::ok);
+    for (u32 frame = 0; frame < 40; ++frame) {
+      struct [[gnu::packed]] {
+        u32 service = kCrosstalkId, operation = kCall, command = kDisplayLight;
+        s32 lux = 120 << 16;
+        u64 time;
+      } request{.time = machine.chip.ticks()};
+      EXPECT_EQ(machine.driver.service("HMXApp").command(kForwardRequest, bytes_of(request)).status,
+                IoStatus::ok);
+      session.run_for(50 * soc::kMillisecond);
+    }
+    EXPECT_NEAR(Reader(light.reports.back().data).read<HMX_light_sample>().lux, 180, 10) << interval;
+  }
 }
 
 TEST_F(Light, IsSmoothedOnRequest) {
