@@ -4,7 +4,7 @@ namespace soc {
 
 bool ChipWithRegisters::start(bool) {
   position_ = value_ = 0;
-  return answers;
+  return acknowledge();
 }
 
 bool ChipWithRegisters::write(u8 byte) {
@@ -12,12 +12,12 @@ bool ChipWithRegisters::write(u8 byte) {
   if (position < layout_.address_bytes) {
     if (position == 0) number_ = 0;
     number_ |= u32{byte} << byte_shift(position, layout_.address_bytes);
-    return true;
+    return acknowledge();
   }
   const u32 part = (position - layout_.address_bytes) % layout_.value_bytes;
   value_ |= u32{byte} << byte_shift(part, layout_.value_bytes);
   if (part + 1 == layout_.value_bytes) write_next_register(value_);
-  return true;
+  return acknowledge();
 }
 
 u8 ChipWithRegisters::read() {

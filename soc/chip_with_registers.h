@@ -23,6 +23,9 @@ struct RegisterLayout {
 class ChipWithRegisters : public TwoWireChip, public SpiChip {
  public:
   bool answers = true;  // false, for example without power: acknowledges nothing, registers read as ones
+  // The driver does not receive the acknowledgement with this number, counted from now on, on a two-wire bus. The chip
+  // has received the byte nevertheless. 0: the driver receives all.
+  u32 lost_acknowledgement = 0;
 
   virtual void reset() {}  // called after the chip was without power; resets its registers
   // Returns the registers, for checks of what the driver has written.
@@ -45,6 +48,7 @@ class ChipWithRegisters : public TwoWireChip, public SpiChip {
   virtual u32 next_register(u32 number) const { return number + 1; }
 
  private:
+  bool acknowledge() { return answers && (!lost_acknowledgement || --lost_acknowledgement); }
   u32 byte_shift(u32 byte, u32 bytes) const { return 8 * (layout_.big_endian ? bytes - 1 - byte : byte); }
   u32 read_next_register();
   void write_next_register(u32 value);

@@ -79,15 +79,14 @@ void Bap482Family::retry_request() {
 }
 
 IoStatus Bap482Family::apply(const Request& request) {
-  state_ = kIdle;
+  // If the start fails, the chip may be running nevertheless, so the next request has to stop it.
+  state_ = request.interval ? kRunning : kIdle;
   current_ = {};
-  if (request.interval) {
+  if (request.interval)
     if (const IoStatus status = start_measuring(request); status != IoStatus::ok) {
       frames_.disarm();
       return HMX_failure(status);
     }
-    state_ = kRunning;
-  }
   notify_clients_of_change(request);
   return IoStatus::ok;
 }
