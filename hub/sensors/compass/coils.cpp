@@ -88,14 +88,14 @@ IoStatus Tld3170::test_coils(u8 first, u8 last) {
 
 // Continues the measurement after the test, even if the test has failed.
 void Tld3170::resume_measuring() {
-  const bool was_on = is_running();
   control_.rate = expected_rate_;
   control_.mode = kBatchMode;
   ignore(write_control());  // the chip has to measure again before wake() configures it
   if (const IoStatus status = wake(); status != IoStatus::ok) ignore(HMX_failure(status));
-  control_.tests_coils = 0;  // still set if the chip did not answer wake()
-  if (!was_on) return;
-  control_.mode = state() == kSingleSamples ? kSingleSampleMode : kBatchMode;
+  // If the chip did not answer wake(), it may still be testing, or measuring at another rate.
+  control_.tests_coils = 0;
+  control_.rate = expected_rate_;
+  control_.mode = !is_running() ? kOff : state() == kSingleSamples ? kSingleSampleMode : kBatchMode;
   if (const IoStatus status = write_control(); status != IoStatus::ok) ignore(HMX_failure(status));
   on_mode_changed(rates.report);
 }

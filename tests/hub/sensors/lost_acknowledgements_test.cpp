@@ -91,4 +91,19 @@ TEST_P(DisturbedSensor, FollowsTheLastRequest) {
 }
 INSTANTIATE_TEST_SUITE_P(Chips, DisturbedSensor, testing::ValuesIn(kSensors),
                          [](const auto& info) { return std::string(info.param.chip); });
+
+TEST(DisturbedCoilTest, LeavesTheCompassOff) {
+  constexpr u32 kAllCoils = 32;
+  Machine machine({.compass = Compass::tld3170});
+  soc::Magnetometer& chip = machine.board.environment.compass;
+  u32 samples = 0;
+  chip.on_sample = [&](soc::Time) { ++samples; };
+  for (u32 lost = 1, unused = 0; !unused; ++lost) {
+    chip.lost_acknowledgement = lost;
+    ignore(machine.driver.service("compass").command(kAllCoils, bytes_of(u8{0})).status);
+    unused = std::exchange(chip.lost_acknowledgement, 0);
+    machine.session.run_for(100 * soc::kMillisecond);
+    EXPECT_EQ(samples, 0u) << lost;
+  }
+}
 }  // namespace
