@@ -8,10 +8,12 @@ namespace {
 enum Register : u32 {
   kResult = 0x0,
   kConfiguration = 0x1,
+  kUnlock = 0x4,
   kTemperatureOffset = 0x7,
   kIdentity = 0xF,
   kRegisterCount = 0x10
 };
+constexpr u32 kUnlockedBit = 0x8000, kStoredBits = 0x0FE0;
 constexpr Time kResetDuration = 2 * kMillisecond;
 constexpr double kDegreesPerStep = 0.0078125;
 constexpr u32 kAveragedConversionCounts[] = {1, 8, 32,
@@ -22,7 +24,7 @@ constexpr Time kCyclePeriods[] = {
 }  // namespace
 
 void Tmp117::reset() {
-  configuration_.word = Configuration().word;
+  configuration_.word = stored_settings_;
   std::ranges::fill(registers_, 0);
   registers_[kResult] = 0x8000;  // no result yet
   registers_[kIdentity] = 0x117;
@@ -56,6 +58,7 @@ void Tmp117::write_register(u32 number, u32 value) {
   if (number == kConfiguration) {
     configuration_.word = value;
     configuration_.ready = 0;
+    if (registers_[kUnlock] & kUnlockedBit) stored_settings_ = value & kStoredBits;
     if (!configuration_.soft_reset) return start_conversion();
     conversion_.cancel();
     reset_.set(kResetDuration);

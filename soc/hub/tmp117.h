@@ -44,6 +44,8 @@ class Tmp117 : public ChipWithRegisters {
   void finish_conversion();
 
   Configuration configuration_;
+  // Settings after a power loss. The driver can change them while it has unlocked the chip's memory.
+  u32 stored_settings_ = Configuration().word;
   u32 registers_[16] = {};
   Alarm conversion_, reset_;
 };

@@ -115,8 +115,7 @@ void Tmp117::read_sample() {
     else
       ignore(HMX_failure(status));
   }
-  // After a power loss, the chip averages several measurements. Switches this off again.
-  if (configuration_.mode == kContinuousConversion) configuration_.averaging = 0;
+  configuration_.averaging = 0;  // after a power loss, the chip averages several measurements
   ignore(set_mode(kOneShot));
 }
 

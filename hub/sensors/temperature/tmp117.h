@@ -48,7 +48,7 @@ class Tmp117 final : public SensorWithRegisterPort<FervonSensor, u16> {
   void publish(s16 counts, u64 time);
 
   enum Register : u32 { kResult = 0x00, kConfiguration = 0x01, kUnlock = 0x04, kDeviceId = 0x0F };
-  enum Mode : u16 { kContinuousConversion = 0, kShutdown = 1, kOneShot = 3 };
+  enum Mode : u16 { kShutdown = 1, kOneShot = 3 };
 
   ControllerWithClientStorage<SensorController, 8> controller_{*this};
   Configuration configuration_;  // last read or written value
