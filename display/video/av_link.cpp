@@ -244,13 +244,16 @@ void VideoInterfaceYOKA::update_link_active_state() {
     post([this] { listener_.on_link_stopped(); });
 }
 
-// Called when the link was switched on or off. If the host has stopped the link, frames wait until it is active again.
-// In always-on mode the link may be off, because the panel refreshes itself.
+// Called when the link was started or stopped. If the host has stopped the link, frames wait until it is active again. In
+// always-on mode, power_on() updates the state of the link, and starts the link if necessary.
 void VideoInterfaceYOKA::on_link_power_changed() {
   post([this] {
     const bool is_back = gate_.runAction([this] {
       const bool was_active = is_active_;
-      if (!is_always_on_) update_link_active_state();
+      if (!is_always_on_)
+        update_link_active_state();
+      else if (is_open_ && !link_->isLinkEnabled(kAvUpstream))
+        post([this] { listener_.on_link_stopped(); });
       return is_active_ && !was_active;
     });
     if (is_back) listener_.on_link_ready();

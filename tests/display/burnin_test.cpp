@@ -344,7 +344,7 @@ TEST(PanelAgeing, IsSlowerIfTheBrightnessIsLimited) {
 
 // The host can stop the panel's link, or switch only the panel off, while the display counts as on.
 TEST(PanelAgeing, IsNotRecordedWhileTheHostKeepsThePanelDark) {
-  constexpr u32 kMinute = 60;  // seconds
+  constexpr u32 kPhase = 20;  // seconds
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.session.boot();
@@ -354,10 +354,10 @@ TEST(PanelAgeing, IsNotRecordedWhileTheHostKeepsThePanelDark) {
   host::PanelDriver panel(machine);
   EXPECT_EQ(panel.start(), IoStatus::ok);
   driver.wait(driver.show({{filled(driver, kWidth, kHeight, 0xFFFF'FFFF)}}));
-  u32 lit_minutes = 0;
+  u32 lit_phases = 0;
   const auto wait = [&] {
-    machine.session.run_for(kMinute * soc::kSecond);
-    lit_minutes += machine.panel.brightness() != 0;
+    machine.session.run_for(kPhase * soc::kSecond);
+    lit_phases += machine.panel.brightness() != 0;
   };
   wait();
   EXPECT_EQ(panel.stop(), IoStatus::ok);
@@ -367,11 +367,22 @@ TEST(PanelAgeing, IsNotRecordedWhileTheHostKeepsThePanelDark) {
   EXPECT_EQ(panel.set_power(false), IoStatus::ok);
   wait();
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+  EXPECT_EQ(panel.start(), IoStatus::ok);
   wait();
+  // In always-on mode, the panel refreshes itself until the host stops its link.
+  const auto set_always_on = [&](bool on) {
+    driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), on);
+    driver.enable(!on);
+  };
+  set_always_on(true);
+  wait();
+  EXPECT_EQ(panel.stop(), IoStatus::ok);
+  wait();
+  set_always_on(false);
   driver.wait(driver.show({}));
   machine.session.run_for(soc::kSecond);
-  EXPECT_EQ(lit_minutes, 3u);
-  EXPECT_NEAR(driver.burn_in.read_history().words[8], 32 * lit_minutes * kMinute, 64);
+  EXPECT_EQ(lit_phases, 4u);
+  EXPECT_NEAR(driver.burn_in.read_history().words[8], 32 * lit_phases * kPhase, 64);
 }
 
 INSTANTIATE_TEST_SUITE_P(Everywhere, PanelAgeing, testing::Values("", "bics_mode=1"),
