@@ -25,7 +25,7 @@ bool UPBlock_ALSS_v1::did_boot() {
   return true;
 }
 
-// The numbers of the frames start again at power-on, so the first frame can have the number of the last one before.
+// The frame numbers start again at each power-on, so the first frame can have the same number as the previous frame.
 bool UPBlock_ALSS_v1::did_power_on() {
   last_counter_ = last_frame_sent_ = kNoFrame;
   return UPBlock::did_power_on();
