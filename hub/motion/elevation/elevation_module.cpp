@@ -159,8 +159,9 @@ void ElevationModule::report_climbs() {
 
 void ElevationModule::on_activity(const TimedMotionState& record) {
   constexpr u64 kLongRest = 60'000'000;
-  const bool rests =
-      record.state.activityCode & kResting && !estimator_.floors.has_unreliable_steps() && !is_always_on_;
+  // While the host requests the filtered altitude, the barometer runs anyway, and the host expects its reports.
+  const bool has_to_run = estimator_.floors.has_unreliable_steps() || is_always_on_ || vertical_.is_active();
+  const bool rests = record.state.activityCode & kResting && !has_to_run;
   still_since_ = rests ? std::min(still_since_, record.state.classifyTime) : kNever;
   if (rests && record.state.classifyTime - still_since_ >= kLongRest) {
     if (is_on_) QVR_LOG("detected 60 seconds of inactivity");

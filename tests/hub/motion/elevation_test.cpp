@@ -132,6 +132,18 @@ TEST_F(Elevation, FilteredAltitudeIsRightWhenTheVerticalFilterStartsAgain) {
   EXPECT_LT(highest - lowest, 0.05f);
 }
 
+// Without this request, the barometer is off while the wearer rests.
+TEST_F(Elevation, FilteredAltitudeIsReportedDuringALongRest) {
+  send_command(GyroBiasFit{});
+  EXPECT_EQ(machine.driver.service("pressure").set(kPressureCompensation, PressureCompensation{}),
+            IoStatus::ok);
+  send_command(RequestFilteredAltitude{.only_if_others_do = false});
+  machine.session.run_for(90 * kSecond);
+  motion.reports.clear();
+  machine.session.run_for(3 * kSecond);
+  EXPECT_FALSE(host::reports_of<HeightReport>(motion).empty());
+}
+
 // The host sleeps during a climb, wakes for a reason other than the climb, and receives the report. When the host
 // sleeps again, this climb must not wake it. The first scheduled wake-up would only come after three minutes.
 TEST_F(LaterElevation, AlreadyReportedClimbDoesNotWakeTheHostAgain) {
