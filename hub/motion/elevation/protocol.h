@@ -13,7 +13,8 @@ struct [[gnu::packed]] RequestFilteredAltitude {
 
 // Starts or stops the detection of rides in a ski lift and of descents. It ends with its first report
 // (ShortReport::kSki), which wakes the host. The arrival of the lift is reported about 20 seconds late, and nothing is
-// reported in the first 46 seconds.
+// reported in the first 46 seconds. The host should also set Configuration::pressure_always_on. Otherwise, the barometer
+// is switched off after the skier has not moved for a minute, which looks like the arrival.
 struct [[gnu::packed]] TrackSkier {
   static constexpr u8 kCommandCode = 26;
   u8 code = kCommandCode;
