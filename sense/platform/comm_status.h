@@ -1,4 +1,4 @@
-// Status codes of the sensing modules. `if (!front_end.apply())` is true on success.
+// Status codes of the sensing modules. `if (!front_end.apply())` is true on failure.
 #pragma once
 #include "common/io_status.h"
 
