@@ -30,6 +30,8 @@ void begin(u32 number, GpuCounterSource& source) {
 }  // namespace
 
 void kpqPerfCtrSessionStart() {
+  // If the GPU is already counting, stores its positions in the buffers, so that it continues there.
+  for_each_counter_buffer(kpqHALPerfCtrSourceSamplerPowerOff);
   kpqCounterSession = {};
   const u32 size = kpqStateArea->sample_region_size;
   if (u8* const region = host_record(GpuPointer<u8>{kpqStateArea->sample_region}, size))

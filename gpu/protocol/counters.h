@@ -42,6 +42,8 @@ struct [[gnu::packed]] GpuCounterBuffer {
   Padding<0x7, 0x8> gap_7;
   u32 size;
   Padding<0xC, 0x10> gap_c;
+  // The firmware stores the sampler's positions in `read` and `write` whenever the sampler stops, for example before the
+  // GPU is switched off. So the host has to send kStopCounters before it provides another buffer.
   u64 base, read, write;
   // Values for the limit registers of the buffer's counter source. Source 0 has no such registers: there, limits[1] is
   // the address to which the firmware copies `write` for the host.

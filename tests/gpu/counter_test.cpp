@@ -560,4 +560,27 @@ TEST_F(GpuCounters, FirmwareControlsAHardwareSamplerDescribedByTheHost) {
   EXPECT_EQ(buffers[1]->write, 0x80u);
   EXPECT_EQ(machine.gpu.get(kEnable), 0u);
 }
+
+// The host starts the counters again, for example after it has selected others. Otherwise, the GPU would overwrite the
+// samples that it has written since the first start.
+TEST_F(GpuCounters, HardwareSamplerKeepsItsPositionWhenStartedAgain) {
+  constexpr u32 kPosition = 0x12400;
+  const auto sources = machine.pool.add<GpuCounterSource>(2);
+  const auto buffers = machine.pool.add<GpuCounterBuffer>(2);
+  state.counter_sources = sources.address;
+  state.counter_source_count = 2;
+  state.counter_buffers = buffers.address;
+  sources[1]->buffers = sources[1]->first_buffer = 1;
+  sources[1]->flags = GpuCounterSource::kSampledAtWorkBoundaries;
+  sources[1]->address_mask = ~u64{0};
+  sources[1]->write_register = kPosition;
+  *buffers[1].record = {.size = 0x1000, .base = 0xABC'0000};
+  machine.session.boot();
+  control(GpuDeviceControl::kStartCounters);
+  run({});
+  machine.gpu.set(kPosition, 0x80, 8);
+  control(GpuDeviceControl::kStartCounters);
+  run({});
+  EXPECT_EQ(machine.gpu.get(kPosition, 8), 0x80u);
+}
 }  // namespace
