@@ -8,10 +8,10 @@
 #include "gpu/reports/event_ring.h"
 #include "gpu/work/channel.h"
 
-void restore_counters() {
+void restore_counters(bool was_off) {
   if (!kpqSharedTable->counters_enabled && !kpqStateArea->sampling) return;
   const LockGuard lock(kpqWorkStateLock);
-  if (kpqSharedTable->counters_enabled) {
+  if (kpqSharedTable->counters_enabled && was_off) {
     kpqHALPowerOnRegisterSetup();
     if (!(kpqSharedTable->counter_flags & kSampleByFirmware)) kpqPerfCollectStart();
   }

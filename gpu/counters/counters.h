@@ -3,7 +3,8 @@
 // while the GPU is on. The rest of the firmware calls the functions below.
 #pragma once
 
-void restore_counters();  // call after the GPU was switched on
+// Call before work begins again. `was_off`: the GPU was off, and has lost its counters.
+void restore_counters(bool was_off);
 void suspend_counters();  // call before the GPU is switched off
 
 // Called when a recovery begins. postpone_collection() stops the counter buffers that the GPU fills by itself, and

@@ -38,6 +38,7 @@ void kpqPowerKick() {
   kpqSettingsReload();
   kpqDataMasterOpsInit();
   kpqPowerState = (kpqPowerState & kSleepRequested) | kGpuOn;
+  const u32 power_ups = kpqShared.power->power_ups;
   // Posted separately, so that kGpuNeeded cancels the idle timer before kPowerUp switches the GPU on.
   kpqPostEvent(kpqPower, 1 << kGpuNeeded);
   kpqPostEvent(kpqPower, 1 << kPowerUp);
@@ -48,7 +49,8 @@ void kpqPowerKick() {
   kpqLoadTranslationContexts();
   kpqIrqPending = 0;
   kpqEnableGpuInterrupts();
-  restore_counters();
+  // The GPU has stayed on if a performance limit required a power-down, but has changed before the work had stopped.
+  restore_counters(kpqShared.power->power_ups != power_ups);
   start_periodic_checks();
   kpqUsageTimersResume();
 }

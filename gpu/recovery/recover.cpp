@@ -110,7 +110,7 @@ void restart_gpu() {
     kpqCommandLookupReset(0);
     kpqGpuWorkSetup();
     kpqLoadTranslationContexts();
-    restore_counters();
+    restore_counters(true);
   }
   set_recovery_state(GpuRecoveryRecord::kNone);
   reset_progress_states();

@@ -267,6 +267,28 @@ TEST_F(GpuRegisterSamples, StartFromZeroAfterARecovery) {
   EXPECT_EQ(samples(place), (std::vector<std::vector<u64>>{sample, sample}));
 }
 
+// The GPU is to be switched off for a part of the control period, to limit its performance. But its work only stops
+// after the limit has changed, so the GPU stays on and does not count from 0.
+TEST_F(GpuRegisterSamples, ContainOnlyNewValuesIfTheGpuStaysOn) {
+  constexpr u32 kCount = 50;
+  machine.enable_power_control();
+  state.absolute_cap = 50;
+  machine.gpu.compute.stopping_time = 10 * soc::kMillisecond;
+  machine.session.boot();
+  list({counter(0, GpuCounterDescriptor::kDirect)});
+  start({.ring_mode = GpuSetSampleModeCommand::kCircular, .groups = 2, .flags = 2});
+  std::vector<u32> program;
+  count(program, false, 0, 0);
+  machine.gpu.set(kCounter, kCount);
+  run(program);
+  queue.submit({.duration = 20 * soc::kMillisecond, .identifier = 1});
+  ASSERT_TRUE(machine.session.run_until([&] { return driver.power->off_requested != 0; }));
+  state.absolute_cap = 600;
+  run(program);
+  u64 place = 0;
+  EXPECT_EQ(samples(place), (std::vector<std::vector<u64>>{{0, 0, kCount}, {0, 0, 0}}));
+}
+
 // The GPU itself writes the counters to the host's buffer. When counting stops, the firmware saves the GPU's position
 // in the buffer, and restores it when counting continues.
 TEST_F(GpuCounters, FillTheHostsBuffer) {
