@@ -142,9 +142,8 @@ void KdebugDevice::notify_host() {
   if (time_type != sent_time_type) ignore(send(kKdebugTimeTypeChanged, time_type));
   sent_time_type = time_type;
   if (ring_mapping) ignore(KSQ_mc_release(ring_mapping, true));
-  const bool is_sent = send(kKdebugReady, ring.write) == KSQ_ST_OK;
-  notification_in_flight = is_sent;
-  is_notification_requested = is_sent;
+  notification_in_flight = true;  // set first, since a sleep may begin before this thread continues
+  if (send(kKdebugReady, ring.write) != KSQ_ST_OK) reset_notifications();
 }
 
 // Notifies the host of new events if necessary, then handles one of its requests. Returns false if there was no

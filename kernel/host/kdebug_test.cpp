@@ -21,6 +21,8 @@ u32 flushes = 0, notifications = 0;
 std::optional<u64> host_word;
 KSQ_endpoint_callback serve;
 void* server;
+KSQ_endpoint_watch_callback watch;
+bool restarts_endpoint = false;  // the host restarts the endpoint as soon as it receives a notification
 void say(u64 word) {
   host_word = word;
   serve(server, word);
@@ -33,7 +35,8 @@ KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle, KSQ_endpoint_callback c
   server = context;
   return KSQ_ST_OK;
 }
-KSQ_status _ksq_mbi_endpoint_watch(_ksq_endpoint_handle, KSQ_endpoint_watch_callback, void*) {
+KSQ_status _ksq_mbi_endpoint_watch(_ksq_endpoint_handle, KSQ_endpoint_watch_callback callback, void*) {
+  watch = callback;
   return KSQ_ST_OK;
 }
 bool _ksq_mbi_endpoint_is_started(_ksq_endpoint_handle) { return true; }
@@ -44,6 +47,7 @@ KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle, u64* word, u32) {
 }
 KSQ_status _ksq_mbi_endpoint_answer(_ksq_endpoint_handle, u64 word) {
   notifications += KdebugWord{word}.type == kKdebugReady;
+  if (std::exchange(restarts_endpoint, false)) watch(server, true);
   return KSQ_ST_OK;
 }
 
@@ -97,6 +101,12 @@ TEST_F(Kdebug, LosesNothingWhileTheHostSleeps) {
   ASSERT_EQ(_ksq_dev_control(&KSQ_dev_kdebug_mbi, KSQ_DEV_IDLE), KSQ_ST_OK);
   ASSERT_EQ(_ksq_dev_control(&KSQ_dev_kdebug_mbi, KSQ_DEV_WAKE), KSQ_ST_OK);
   EXPECT_EQ(notifications, 2u) << "the host has not answered before its sleep, so it is notified again";
+}
+
+TEST_F(Kdebug, RepeatsANotificationIfTheHostRestartsAtOnce) {
+  restarts_endpoint = true;
+  say(u64{kKdebugRequestNotification} << 48);
+  EXPECT_EQ(notifications, 2u);
 }
 
 TEST_F(Kdebug, OnlyRecordedEventsNotifyTheHost) {
