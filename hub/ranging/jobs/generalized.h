@@ -40,6 +40,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   IoStatus handle_subrate_response(const RhunePacketRecord& response) override;
   IoStatus handle_subrate_event(const RhunePacketRecord& event) override;
   void taskInvalidated(RhuneSchedulerTask& task) override;
+  void on_session_lost(RhuneSchedulerTask& task) override;
   // Only handles a session that could not start. The radio reports the end of a running session by a further event.
   void onTaskStopped(RhuneSchedulerTask&) override {
     if (state_ == State::starting) state_ = State::waiting_for_trigger;

@@ -194,9 +194,15 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_event(const RhunePacketRecord&
 void BEVGeneralizedRangingJob::taskInvalidated(RhuneSchedulerTask& task) {
   RHUNE_DEBUG("[GR] Task invalidated. Task id: %d. Tkt: %d", task.id, request.ticket);
   end_session();
-  if (state_ != State::running) return;
-  // The radio has restarted. The next advertisement starts the session again.
+}
+
+// The next advertisement starts the session again, unless it was requested to stop.
+void BEVGeneralizedRangingJob::on_session_lost(RhuneSchedulerTask& task) {
+  restarts_ |= task.is_wanted();
+  end_session();
+  if (!restarts_) return publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
+  has_unreported_end_ = true;
+  if (!task.is_wanted()) return;
   state_ = State::waiting_for_trigger;
-  restarts_ = has_unreported_end_ = true;
   ignore(finalizeRestart());
 }

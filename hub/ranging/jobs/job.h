@@ -59,6 +59,10 @@ class BEVRhuneJob {
   // The scheduler calls the following functions.
   virtual void taskInvalidated(RhuneSchedulerTask&) { is_ranging_ = false; }  // the task will be deleted
   virtual void onTaskRunning(RhuneSchedulerTask&) {}
+  // Called when the radio has restarted, and will therefore not report the end of the task's session.
+  virtual void on_session_lost(RhuneSchedulerTask&) {
+    publish_event(RhuneJobEvent::ended, RhuneJobEvent::other);
+  }
   // Called when the radio has accepted the command to stop the session, or when the session could not start. The task
   // still exists.
   virtual void onTaskStopped(RhuneSchedulerTask&) { is_ranging_ = false; }

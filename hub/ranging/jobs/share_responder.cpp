@@ -47,6 +47,9 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   }
 
   void taskInvalidated(RhuneSchedulerTask&) override { is_ranging_ &= !is_last_task(); }
+  void on_session_lost(RhuneSchedulerTask& task) override {
+    if (is_last_task()) BEVRhuneJob::on_session_lost(task);
+  }
   // Does not set `is_ranging_` to false, because the job's other sessions may still be running.
   void onTaskStopped(RhuneSchedulerTask&) override {}
 

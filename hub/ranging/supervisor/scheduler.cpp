@@ -207,9 +207,10 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
 void RhuneScheduler::on_command_dropped(u32 command, u32 session, CommandFailure failure) {
   RhuneSchedulerTask* const task = find(session);
   if (!task || task->pending_command != command) return;
-  if (failure == CommandFailure::radio_down || task->only_awaits_answer()) return removeTask(*task);
+  if (task->only_awaits_answer()) return removeTask(*task);
   const bool is_start = task->is_starting();
   task->pending_command.reset();
+  if (failure == CommandFailure::radio_down) return remove_lost_task(*task);
   if (!is_start) return;
   if (failure == CommandFailure::no_response) task->session = SessionState::ranging;
   if (task->is_wanted()) task->target = DesiredState::none;
@@ -251,7 +252,13 @@ IoStatus RhuneScheduler::remove_rejected_task(u32 session) {
 
 void RhuneScheduler::resetAllTasks() {
   for (RhuneSchedulerTask& task : tasks_)
-    if (task.is_taken) removeTask(task);
+    if (task.is_taken) remove_lost_task(task);
+}
+
+void RhuneScheduler::remove_lost_task(RhuneSchedulerTask& task) {
+  const bool has_session = task.session != SessionState::none || task.is_starting();
+  if (task.owner && has_session) task.owner->on_session_lost(task);
+  removeTask(task);
 }
 
 void RhuneScheduler::removeTask(RhuneSchedulerTask& task) {

@@ -107,6 +107,7 @@ class RhuneScheduler {
   bool stop(RhuneSchedulerTask& task);
   void report_error(RangingErrorDetail detail, s64 argument);
   void removeTask(RhuneSchedulerTask& task);
+  void remove_lost_task(RhuneSchedulerTask& task);  // for a task whose session, if any, the radio has lost
 
   RhuneServiceHandle& radio_;
   RhuneSupervisorDelegate& delegate_;

@@ -300,6 +300,37 @@ TEST_F(RangingTest, WorksAfterARestartOfTheImage) {
   EXPECT_EQ(machine.board.ranging_radio.session_count(), 1u);
 }
 
+// The radio restarts during a session, or after the command to stop it, so it does not report the end itself.
+TEST_F(RangingTest, ARestartOfTheRadioEndsEachSessionOnce) {
+  soc::RangingRadio& radio = machine.board.ranging_radio;
+  radio.end_delay = 50 * soc::kMillisecond;
+  for (const auto& kind :
+       {Ranging::kFiraSessionKind, Ranging::kPeerToPeerSessionKind, Ranging::kKeyBasedSessionKind,
+        Ranging::kSharedKeySessionKind, Ranging::kGeneralizedSessionKind})
+    for (const bool is_stopped : {false, true}) {
+      const bool is_general = kind.kind == Ranging::kGeneralizedSessionKind.kind;
+      EXPECT_EQ(ranging.request(is_general ? general(1) : Ranging::initiator_request(1, kind)), IoStatus::ok);
+      ignore(ranging.start(1, 1));
+      EXPECT_EQ(ranging.simulate_advertisement(false, 9, is_general ? kGeneral : kSharing), IoStatus::ok);
+      run(50);
+      EXPECT_EQ(radio.session_count(), 1u);
+      if (is_stopped) {
+        EXPECT_EQ(ranging.stop(1), IoStatus::ok);
+        run(5);
+      }
+      radio.reset();
+      run(1);
+      ranging.open();
+      run(50);
+      // A generalized session continues with the next advertisement.
+      EXPECT_EQ(std::ranges::count(events(), u8{RhuneJobEvent::ended}, &Event::event),
+                !is_general || is_stopped)
+          << int{kind.kind} << is_stopped;
+      EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
+      events();
+    }
+}
+
 TEST_F(RangingTest, AJobStartsOnTimeAfterTheRadiosRestart) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
   machine.board.ranging_radio.reset();
