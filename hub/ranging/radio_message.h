@@ -98,6 +98,7 @@ enum RadioStatus : u16 {
   kRadioYielded = 20,
   kRadioWrongSyncWord = 22,
   kRadioTooLate = 23,
+  kRadioSameSubrate = 69,  // the session already has the requested subrate
   kRadioSequenceExhausted = 73,
 };
 // Returns whether this version of the radio's firmware defines the status.

@@ -214,6 +214,10 @@ void RangingRadio::handle_message(Message message, u16 sequence) {
   if (fault == Fault::refused || message.size() < min_command_size(id)) status = kRefusedStatus;
   const u16 number = reader.read<u16>();
   if (is_start && ending_.contains(number)) status = kRadioBusy;
+  const auto session = sessions_.find(number);
+  const bool sets_subrate = id == kRadioSubrate && session != sessions_.end();
+  const u8 subrate = reader.read<u8>();
+  if (sets_subrate && session->second.next_subrate == subrate) status = kRadioSameSubrate;
   const struct [[gnu::packed]] {
     u32 header;
     u16 status, session;
@@ -225,8 +229,7 @@ void RangingRadio::handle_message(Message message, u16 sequence) {
   if (id == kDisableRanging) stop(answer.session);
   if (id == kRadioSleep) may_sleep = std::to_integer<bool>(message[sizeof answer.header]);
   if (id == kUpdateSharedSession) ++updates;
-  if (const auto session = sessions_.find(answer.session); id == kRadioSubrate && session != sessions_.end())
-    session->second.next_subrate = reader.read<u8>();
+  if (sets_subrate) session->second.next_subrate = subrate;
 }
 
 void RangingRadio::answer(Fault fault, Message message, u16 sequence) {

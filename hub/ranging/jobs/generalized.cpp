@@ -56,8 +56,9 @@ IoStatus BEVGeneralizedRangingJob::stop_session(bool notifies_host, bool& is_don
 // Handles the end of a session. The radio reports the end twice, by a response and by an event. Whichever arrives first
 // changes `state_`, so that the other one has no effect.
 void BEVGeneralizedRangingJob::end_session() {
-  is_ranging_ = awaits_subrate_ = false;
+  is_ranging_ = false;
   update_.end();
+  subrate_update_.end();
   missed_cycles_ = 0;
   interval_.reset();
   if (state_ == State::starting) state_ = State::waiting_for_trigger;
@@ -109,12 +110,15 @@ IoStatus BEVGeneralizedRangingJob::throttleSubrate(u8 subrate) {
     RHUNE_ERROR("#throttle no task or not ranging");
     return IoStatus::aborted;
   }
-  if (awaits_subrate_) {
+  if (subrate_update_.is_pending()) {
     RHUNE_ERROR("#throttle subratingRequestOutstanding_ is true");
     return IoStatus::busy;
   }
+  // If the radio's event about the previous change was lost, `subrate_` is outdated.
+  const bool is_event_missing = subrate_update_.end();
+  if (is_event_missing) resumption_ = SubrateAfterRestart::none;
   wanted_subrate_ = subrate;
-  if (subrate == subrate_) {
+  if (subrate == subrate_ && !is_event_missing) {
     RHUNE_LOG("#throttle new subrate equals current: %d", subrate);
     return IoStatus::ok;
   }

@@ -107,6 +107,6 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   SessionUpdate update_;
 
   u8 subrate_ = 0, wanted_subrate_ = 0;
-  bool awaits_subrate_ = false;
+  SessionUpdate subrate_update_;
   SubrateAfterRestart resumption_ = SubrateAfterRestart::none;
 };

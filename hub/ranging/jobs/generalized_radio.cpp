@@ -149,8 +149,9 @@ void BEVGeneralizedRangingJob::report_failed_update(const char* source, u16 stat
 IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketRecord& response) {
   const u16 status = response.status;
   RHUNE_LOG("#throttle subrate response. Status: %d, Ticket: %d", status, request.ticket);
+  subrate_update_.end();
   // If the radio has answered late, its event about the new subrate has already arrived.
-  awaits_subrate_ = interval_ && !status && subrate_ != wanted_subrate_;
+  if (interval_ && !status && subrate_ != wanted_subrate_) subrate_update_.begin();
   if (status) resumption_ = SubrateAfterRestart::none;  // the host has to request the subrate again
   if (!interval_) {
     RHUNE_ERROR("#throttle subrate response, but no rangingInterval_");
@@ -158,6 +159,7 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketReco
   }
   if (!status) return IoStatus::ok;
   constexpr u16 kFirst = 0x42;
+  if (status == kRadioSameSubrate) subrate_ = wanted_subrate_;
   constexpr const char* kReasons[] = {"#throttle [GR] invalid subrate",
                                       "[GR] Subrate failed - session is not active",
                                       "[GR] Subrate already pending", "[GR] Subrate already effective"};
@@ -171,7 +173,7 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketReco
 
 IoStatus BEVGeneralizedRangingJob::handle_subrate_event(const RhunePacketRecord& event) {
   RHUNE_LOG("#throttle subrate event. Status: %d, Ticket: %d", event.status, request.ticket);
-  awaits_subrate_ = false;
+  subrate_update_.end();
   if (!event.status) subrate_ = event.at<u8>(27);
   if (!interval_) {
     RHUNE_ERROR("#throttle subrate event, but no rangingInterval_");

@@ -304,6 +304,31 @@ TEST_F(RangingFailures, MissingReportsAboutUpdatesDoNotPreventFurtherUpdates) {
   }
 }
 
+// The radio's report about the first change is lost, so the host repeats its request and then selects the full rate.
+TEST_F(RangingFailures, TheMeasurementRateCanBeChangedAfterALostReport) {
+  const auto request_rate = [&](u8 subrate) {
+    EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, subrate})).status,
+              IoStatus::ok);
+    run(5);
+  };
+  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  run(150);
+  request_rate(1);
+  radio.damages = 1;
+  run(1'200);
+  ranging.others.clear();
+  request_rate(1);
+  ASSERT_EQ(ranging.others.size(), 1u);
+  EXPECT_EQ(ranging.others[0].payload[4], 1) << "the current subrate";
+  request_rate(0);
+  run(300);
+  ranging.ranges.clear();
+  run(1'000);
+  EXPECT_EQ(ranging.ranges.size(), 10u);
+}
+
 TEST_F(RangingFailures, TheRadioMaySleepAfterTheLastJobDespiteLostAnswers) {
   EXPECT_EQ(ranging.service().set(kAllowN7Sleep, u8{1}), IoStatus::ok);
   range(1);
