@@ -211,7 +211,8 @@ void RangingRadio::handle_message(Message message, u16 sequence) {
   const Fault fault = this->fault ? this->fault(id) : Fault::none;
   const bool is_start = kSessionCommands.contains(id);
   u16 status = is_start ? refuses_with : u16{kRadioOk};
-  if (fault == Fault::refused || message.size() < min_command_size(id)) status = kRefusedStatus;
+  if (fault == Fault::refused) status = id == kDisableRanging ? u16{kRadioBusy} : kRefusedStatus;
+  if (message.size() < min_command_size(id)) status = kRefusedStatus;
   const u16 number = reader.read<u16>();
   if (is_start && ending_.contains(number)) status = kRadioBusy;
   const auto session = sessions_.find(number);

@@ -56,12 +56,11 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
     const u16 status = response.status;
     if (!status) return IoStatus::ok;
+    if (response.id() != kEnablePointToShareRanging) return IoStatus::error;
     // The next advertisement starts another attempt.
     const bool comes_again = status == kRadioTooLate || status == kRadioBusy;
     if (comes_again)
       RHUNE_ERROR("[P2S] RngEnbl failed with %x. Scheduling restart. Tkt: %d", status, request.ticket);
-    else if (response.id() != kEnablePointToShareRanging)
-      return IoStatus::error;
     else
       RHUNE_ERROR("[P2S] RngEnbl failed with %x. Tkt: %d", status, request.ticket);
     const IoStatus cleaned_up = remove_rejected_session(response.session, "[P2S] Failed to cleanup task");

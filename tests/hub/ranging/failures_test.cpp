@@ -155,6 +155,15 @@ TEST_F(RangingFailures, ARefusedStopIsRepeated) {
     run(110);
     EXPECT_EQ(radio.session_count(), 0u);
   }
+
+  allow({5});
+  EXPECT_EQ(ranging.request(Ranging::responder_request(2, Ranging::kSharedKeySessionKind)), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(true, 5, kSharing), IoStatus::ok);
+  run(50);
+  inject_fault(kStop, Fault::refused);
+  EXPECT_EQ(ranging.stop(2), IoStatus::ok);
+  run(110);
+  EXPECT_EQ(radio.session_count(), 0u);
 }
 
 TEST_F(RangingFailures, AnswerToAStopRequestIsNotTakenForAnAnswerToAStartRequest) {
