@@ -110,6 +110,7 @@ class UnifiedPipeline final : public Gexpo,
   void setPropertyU32(const char* name, u32 value) { published_.set(name, value); }
   void setPropertyBool(const char* name, bool value) { published_.set_boolean(name, value); }
   void removeProperty(const char* name) override;
+  void send_stored_properties() { published_.flush(); }  // sends changes from while the host was asleep
   // Returns the result of the host call D105, a number that describes the display. At present, no code needs it. The
   // host's driver must have started.
   u32 query_host_D105() const;

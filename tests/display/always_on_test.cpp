@@ -3,6 +3,8 @@
 // light.
 #include <gtest/gtest.h>
 
+#include <bit>
+
 #include "display/ambient_light/commands.h"
 #include "display/registry/runtime_properties.h"
 #include "host/display/always_on_processor.h"
@@ -116,6 +118,45 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
     before = level;
   }
   EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
+}
+
+// The host's first call after it has woken up may change the brightness again.
+TEST(AlwaysOnProcessor, HostReceivesNoOldBrightnessScaleAfterASleep) {
+  host::DisplayMachine display;
+  host::AlwaysOnPeer peer(display);
+  display.boot();
+  peer.begin();
+  host::DisplayDriver& driver = display.driver;
+  driver.connect();
+  display.sessions(42).connect();
+  // With a correction of the white point, the scale depends on the brightness.
+  constexpr u32 kWhitePoint = 9;
+  constexpr s64 kOne = s64{1} << 32;
+  const auto half_red =
+      std::bit_cast<CoefficientBytes>(MatrixCoefficients{kOne / 2, 0, 0, 0, kOne, 0, 0, 0, kOne});
+  EXPECT_EQ(driver.link.call(host_calls::set_coefficients, kWhitePoint, &half_red), CallStatus());
+  const auto set_brightness = [&](u32 nits) {
+    constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
+    EXPECT_EQ(driver.link.call(host_calls::set_fixed_point, kBrightness, nits << 16), CallStatus());
+    display.session.run_for(soc::kSecond / 5);
+  };
+  driver.wait(driver.show({}, 0xFFFFFF));
+  set_brightness(300);
+  const u32 scale = driver.numbers["Brightness_Scale"];
+  set_brightness(100);
+
+  constexpr u32 kLooksAfterItself = 1;
+  EXPECT_EQ(display.sessions(42)["ltqroot-service"].command(2685, bytes_of(kLooksAfterItself)).status,
+            IoStatus::ok);
+  driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
+  driver.link.call(host_calls::quiesce, false);
+  display.session.management.set_host_power_state(KSQ_POWER_SLEEP);
+  display.session.run_for(soc::kSecond);
+  peer.send_ambient_light(4290);
+  display.session.run_for(6 * soc::kSecond);
+  display.session.management.set_host_power_state(KSQ_POWER_ON);
+  set_brightness(300);
+  EXPECT_EQ(driver.numbers["Brightness_Scale"], scale);
 }
 
 // The panel keeps showing its picture by itself while the display's hardware is disabled. The host may stop and restart

@@ -186,10 +186,12 @@ void UPPipe::enable_vsh_measurement(bool on) {
 void UPPipe::publish(const char* name, u32 value) { framebuffer_.setPropertyU32(name, value); }
 void UPPipe::publish_boolean(const char* name, bool value) { framebuffer_.setPropertyBool(name, value); }
 void UPPipe::publish_brightness_scale(u32 scale) {
-  if (link_calls_allowed && !framebuffer_.is_aot_active())
-    call_host(driver_calls::brightness_scale, scale);
-  else
+  if (!link_calls_allowed || framebuffer_.is_aot_active()) {
     PipeServices::publish_brightness_scale(scale);
+    return;
+  }
+  framebuffer_.send_stored_properties();  // otherwise an older scale could follow this one
+  call_host(driver_calls::brightness_scale, scale);
 }
 void UPPipe::publish_u64(const char* name, u64 value) {
   publish_named_os_number(name, OSNumber::withNumber(value, 64).get());
