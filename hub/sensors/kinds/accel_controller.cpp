@@ -43,12 +43,15 @@ u32 AccelController::requestedInterval() {
 void AccelController::on_interval_changed(u32 interval) {
   const bool on = interval && interval <= kMaxFilteredSampleInterval && has_flag(kFilterSupported);
   // While the sensor was suspended, the filter has kept the samples from before.
-  if (on && !(has_flag(kFilterRunning) && sensor.is_running())) filter_.reset();
+  if (on && !(has_flag(kFilterRunning) && sensor.is_running())) {
+    filter_.reset();
+    filter_start_ = HMX_get_time();
+  }
   set(kFilterRunning, on);
 }
 
-bool AccelController::filter(HMX_motion_sample& sample) {
-  if (!has_flag(kFilterRunning) || sample.event) return true;
+bool AccelController::filter(HMX_motion_sample& sample, u64 time) {
+  if (!has_flag(kFilterRunning) || sample.event || time < filter_start_) return true;
   if (sensor.output_mode == OutputMode::raw) {
     filter_.reset();
     return true;
@@ -63,14 +66,14 @@ bool AccelController::filter(HMX_motion_sample& sample) {
 bool AccelController::can_skip_sample(u64 time, const std::array<s32, 3>& values) {
   if (SensorController::isDue(time)) return false;
   HMX_motion_sample sample{.x = values[0], .y = values[1], .z = values[2]};
-  filter(sample);
+  filter(sample, time);
   return true;
 }
 
 void AccelController::deliverReport(const SensorReport& report, bool force, u32 flags) {
   if (report.header.type != kAccelerationSample) HMX_assert_fail(report.header.type);
   auto filtered = report.as<HMX_motion_sample>();
-  const bool has_filtered = filter(filtered);
+  const bool has_filtered = filter(filtered, report.header.time);
   SensorReport forms[] = {report, report};
   forms[0].header.type = kInternalAccelerationSample;
   forms[1].set(filtered);

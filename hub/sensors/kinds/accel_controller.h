@@ -28,11 +28,12 @@ class AccelController : public SensorController {
 
  private:
   void select_filter(bool steep);
-  bool filter(HMX_motion_sample& sample);  // returns false until the filter has settled
+  bool filter(HMX_motion_sample& sample, u64 time);  // returns false until the filter has settled
 
   const bool can_choose_;
   bool is_steep_;
   IIRFilter filter_;
+  u64 filter_start_ = 0;  // earlier samples are not filtered, because the chip's rate may have been lower
 };
 
 // Controller of a gyroscope that shares a chip with an accelerometer whose controller is an AccelController.

@@ -99,6 +99,22 @@ TEST_F(Accelerometer, DoesNotFilterSamplesFromBeforeAPause) {
   }
 }
 
+// The sample waits in the chip's FIFO while another client requests a high rate, for which samples are filtered.
+TEST_F(Accelerometer, DeliversSamplesFromBeforeTheFiltersStart) {
+  EXPECT_EQ(set(kIntervalCapped, 0), IoStatus::ok);
+  EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
+  native_run_for(29'800);
+  const u64 measured = HMX_get_time();
+  native_run_for(100);
+  EXPECT_EQ(set_property(accel.record, kReportInterval, 1'250u, this), IoStatus::ok);
+  EXPECT_EQ(get_property(accel.record, kFilterActive), 1u);
+  native_reports.clear();
+  HMX_main_runloop.call([measured] { accel.measure(measured); });
+  EXPECT_EQ(samples_of(kAccelerationSample).size(), 1u);
+  accel.controller->remove(this);
+  EXPECT_EQ(set(kIntervalCapped, 1), IoStatus::ok);
+}
+
 TEST_F(Accelerometer, SubtractsTheChipsDelayFromTheTimesOfSamples) {
   constexpr u64 kDelay = 1'000'000;
   EXPECT_EQ(set(kGroupDelay, kDelay), IoStatus::ok);
