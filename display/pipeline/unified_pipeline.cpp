@@ -27,7 +27,7 @@ bool UnifiedPipeline::init_ignix() {
   headless_.init<&UnifiedPipeline::become_headless_gated>(*this, workloop);
   panel_start_.init<&UnifiedPipeline::on_panel_started_gated>(*this, workloop);
   lighting_.init(workloop);
-  properties().holds_changes = published_.holds_changes = [] { return instance().is_aot_active(); };
+  properties().holds_changes = published_.holds_changes = [] { return !link_resumed; };
   sleep_.init(workloop);
   host_power_.init<&UnifiedPipeline::on_host_power_changed>(*this, workloop);
   link_register_power_callbacks(&sleep_.power_change_event(), &host_power_);

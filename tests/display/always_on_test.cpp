@@ -120,6 +120,33 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
   EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
 
+// The brightness also follows the ambient light while the display is off and the host sleeps. The display must have the
+// right brightness as soon as it is switched on.
+TEST(AlwaysOnProcessor, AdjustsADisplayThatIsOffToTheAmbientLight) {
+  constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel), kLooksAfterItself = 1;
+  host::DisplayMachine display;
+  host::AlwaysOnPeer peer(display);
+  display.boot();
+  peer.begin();
+  host::DisplayDriver& driver = display.driver;
+  driver.connect();
+  display.sessions(42).connect();
+  EXPECT_EQ(driver.link.call(host_calls::set_fixed_point, kBrightness, 300u << 16), CallStatus());
+  EXPECT_EQ(display.sessions(42)["ltqroot-service"].command(2685, bytes_of(kLooksAfterItself)).status,
+            IoStatus::ok);
+  driver.switch_power(false);
+  driver.link.call(host_calls::quiesce, false);
+  display.session.management.set_host_power_state(KSQ_POWER_SLEEP);
+  display.session.run_for(soc::kSecond);
+  for (const u16 lux : {30, 4290}) {
+    peer.send_ambient_light(lux);
+    display.session.run_for(6 * soc::kSecond);
+  }
+  display.session.management.set_host_power_state(KSQ_POWER_ON);
+  display.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(driver.properties[kBrightness], 500u << 16);
+}
+
 // The host's first call after it has woken up may change the brightness again.
 TEST(AlwaysOnProcessor, HostReceivesNoOldBrightnessScaleAfterASleep) {
   host::DisplayMachine display;

@@ -186,7 +186,7 @@ void UPPipe::enable_vsh_measurement(bool on) {
 void UPPipe::publish(const char* name, u32 value) { framebuffer_.setPropertyU32(name, value); }
 void UPPipe::publish_boolean(const char* name, bool value) { framebuffer_.setPropertyBool(name, value); }
 void UPPipe::publish_brightness_scale(u32 scale) {
-  if (!link_calls_allowed || framebuffer_.is_aot_active()) {
+  if (!link_accepts_calls()) {
     PipeServices::publish_brightness_scale(scale);
     return;
   }
