@@ -199,19 +199,20 @@ void QVRHMXGestureService::on_session(const ActivitySession& session) {
   QVR_LOG("[Gesture] ActivitySession,%d", session.activity);
 }
 
-// Reports a changed state. Switching the gyroscope on or off is reported as a separate state. A state that the host has
-// scheduled takes precedence over all others.
+// Reports a changed state. Switching the gyroscope on or off is reported separately, and does not change the gesture's
+// state: if this state were reported again, a wrist that is still up would wake the host a second time. A state that the
+// host has scheduled takes precedence over all others.
 void QVRHMXGestureService::report_state() {
-  u8 state = static_cast<u8>(detector_.state());
+  const u8 scheduled = schedule_.at(last_sample_);
+  raise_latency_ = 0;
   const bool needs_gyroscope =
       detector_.selected_mode() == kWristRaisesByGyroscope || detector_.is_session_active();
   if (needs_gyroscope != gyroscope_is_on_) {
     switch_gyroscope(needs_gyroscope);
-    state = needs_gyroscope ? GestureReport::kGyroscopeOn : GestureReport::kGyroscopeOff;
+    if (!scheduled)
+      return publish(needs_gyroscope ? GestureReport::kGyroscopeOn : GestureReport::kGyroscopeOff);
   }
-  const u8 scheduled = schedule_.at(last_sample_);
-  if (scheduled) state = scheduled;
-  raise_latency_ = 0;
+  const u8 state = scheduled ? scheduled : static_cast<u8>(detector_.state());
   if (state == reported_state_) return;
 
   reported_state_ = state;

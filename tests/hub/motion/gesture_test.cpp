@@ -85,8 +85,8 @@ TEST_F(Gestures, AreRecognisedHoweverTheWatchIsWorn) {
     }
 }
 
-// The activity changes while the wrist is up. The gyroscope is then switched off, and the raised wrist is reported
-// again.
+// The activity changes while the wrist is up, and the gyroscope is switched off. The raised wrist must not be reported
+// again, because this would wake a host that has fallen asleep since.
 TEST_F(Gestures, EndWhenARunnerHasStoppedToReadTheWatch) {
   EXPECT_EQ(
       send_command(GestureControlCommand{.control = GestureControlCommand::kAllowHostWake, .option = 1}),
@@ -100,7 +100,7 @@ TEST_F(Gestures, EndWhenARunnerHasStoppedToReadTheWatch) {
   session.run_for(13 * kSecond);
   gestures.reports.clear();
   session.run_for(12 * kSecond);
-  EXPECT_EQ(states(), (States{2, 3, GestureReport::kGyroscopeOff, 3, 5}));
+  EXPECT_EQ(states(), (States{2, 3, GestureReport::kGyroscopeOff, 5}));
 }
 
 TEST_F(Gestures, WakeASleepingHost) {
