@@ -37,4 +37,5 @@ void publish(GpuRing& ring, u32 write) {
   memory_barrier();
 }
 
+// Ignores a full outbox: it contains earlier notifications. When the host reads them, it also finds the new entries.
 void notify_host() { ignore(KSQ_mbi_endpoint_send_msg(kGpuMessageEndpointId, kGpuRingsChanged, 0)); }
