@@ -216,6 +216,7 @@ void RangingRadio::handle_message(Message message, u16 sequence) {
   const u16 number = reader.read<u16>();
   if (is_start && ending_.contains(number)) status = kRadioBusy;
   const auto session = sessions_.find(number);
+  if (id == kDisableRanging && session == sessions_.end()) status = kRefusedStatus;
   const bool sets_subrate = id == kRadioSubrate && session != sessions_.end();
   const u8 subrate = reader.read<u8>();
   if (sets_subrate && session->second.next_subrate == subrate) status = kRadioSameSubrate;

@@ -30,6 +30,7 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& 
       }
       if (state_ != State::stopping) return IoStatus::ok;
       RHUNE_ERROR("[GR] RngDsbl failed with %x. Tkt: %d", response.status, request.ticket);
+      end_session();  // it may have ended by itself before; otherwise, the scheduler repeats the command
       return IoStatus::error;
     default: return IoStatus::error;
   }

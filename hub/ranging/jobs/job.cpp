@@ -39,7 +39,7 @@ IoStatus BEVRhuneJob::run(u64 start, u32 uncertainty) {
 
 bool BEVRhuneJob::should_keep_ranging() const {
   const RhuneSchedulerTask* const task = context_.scheduler.find(*this);
-  return is_ranging_ && task && !task->is_stopping();
+  return is_ranging_ && task && task->is_wanted();
 }
 
 bool BEVRhuneJob::begins_ranging() {

@@ -79,6 +79,10 @@ IoStatus BEVRhuneTovikJob::startJob(const RangingTrigger& trigger) {
   RHUNE_DEBUG("#tovik startJob. Ticket: %d", request.ticket);
   constexpr u8 kBluetoothTimebase = 2;
   if (trigger.ticket != request.ticket) return IoStatus::error;
+  // If the radio has refused to stop the session, it may have ended by itself.
+  const RhuneSchedulerTask* const task = context_.scheduler.find(*this);
+  if (state_ == State::running && task && task->state() == RhuneTaskState::waiting_for_trigger)
+    state_ = State::waiting_for_trigger;
   if (!require_state(State::waiting_for_trigger)) return IoStatus::error;
   if (!ensure_task()) {
     RHUNE_ERROR("#tovik failed to init task. Ticket: %d", request.ticket);

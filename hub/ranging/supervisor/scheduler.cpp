@@ -108,7 +108,7 @@ IoStatus RhuneScheduler::suspendTask(RhuneSchedulerTask& task) {
     RHUNE_ERROR("_suspendTask,but task waiting for FW rsp.id:%d", task.id);
     return IoStatus::error;
   }
-  if (task.session != SessionState::ranging) {
+  if (!task.may_range()) {
     RHUNE_WARNING("_suspendTask,but task not running.id:%d", task.id);
     return IoStatus::ok;
   }
@@ -136,7 +136,7 @@ IoStatus RhuneScheduler::invalidateTask(RhuneSchedulerTask& task) {
     removeTask(task);
     return IoStatus::ok;
   }
-  if (task.session != SessionState::ranging || stop(task)) return IoStatus::ok;
+  if (!task.may_range() || stop(task)) return IoStatus::ok;
   report_error(RangingErrorDetail::session_removal_not_sent, task.id);
   return IoStatus::error;
 }
@@ -185,9 +185,8 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
     task.unreported_end = 0;
   } else if (is_start) {
     task.target = DesiredState::none;
-    if (task.session != SessionState::ending) task.session = SessionState::none;
     if (!task.owner) ignore(remove_rejected_task(task.id));  // the task has no job that could remove it
-  } else if (!status || !task.owner) {
+  } else {
     task.session = status ? SessionState::unknown : SessionState::ending;
   }
   if (status) return IoStatus::error;
@@ -223,8 +222,7 @@ void RhuneScheduler::on_command_dropped(u32 command, u32 session, CommandFailure
 // Called when the radio reports that a session is active. If the session should have ended, the command to end it was
 // not sent or was refused, so it is sent again.
 void RhuneScheduler::handle_active_session(RhuneSchedulerTask& task) {
-  const bool may_continue = task.session == SessionState::ranging || task.session == SessionState::unknown;
-  if (task.pending_command || task.is_wanted() || !may_continue) return;
+  if (task.pending_command || task.is_wanted() || !task.may_range()) return;
   task.session = SessionState::ranging;
   stop(task);
 }
@@ -244,7 +242,7 @@ IoStatus RhuneScheduler::cleanupCompletedTask(u32 session) {
 
 IoStatus RhuneScheduler::remove_rejected_task(u32 session) {
   RhuneSchedulerTask* const task = find(session);
-  if (task && task->session == SessionState::ending) return IoStatus::ok;
+  if (task && task->session != SessionState::none) return IoStatus::ok;
   if (!task || !task->owner || !task->unreported_end) return cleanupCompletedTask(session);
   const RangeCompleteEvent end{.session = task->id, .reason = task->unreported_end};
   return task->owner->handleRangeComplete(RhunePacketRecord::of(bytes_of(end)));

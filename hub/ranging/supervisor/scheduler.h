@@ -24,7 +24,7 @@ struct RhuneSchedulerTask {
     none,
     ranging,
     ending,  // the radio has stopped the session, but may still send its last measurement and its final event
-    unknown,  // the radio has refused to stop the session, which may have ended by itself just before
+    unknown,  // the radio has refused to stop the session, which may have ended by itself before
   };
   enum class DesiredState : u8 { none, ranging, removal };
 
@@ -49,6 +49,7 @@ struct RhuneSchedulerTask {
   bool is_starting() const { return pending_command && *pending_command != kDisableRanging; }
   bool is_wanted() const { return target == DesiredState::ranging; }  // not requested to stop
   bool is_stopping() const { return !is_wanted() && session == SessionState::ranging; }
+  bool may_range() const { return session == SessionState::ranging || session == SessionState::unknown; }
   // Whether the session has ended before the radio has answered its last command.
   bool only_awaits_answer() const { return pending_command && !owner && target == DesiredState::none; }
 

@@ -166,6 +166,28 @@ TEST_F(RangingFailures, ARefusedStopIsRepeated) {
   EXPECT_EQ(radio.session_count(), 0u);
 }
 
+// A session has ended by itself, but the radio's report is lost. The radio then refuses to stop the session.
+TEST_F(RangingFailures, AJobCanBeStartedAgainAfterALostEnd) {
+  for (const auto& kind :
+       {Ranging::kFiraSessionKind, Ranging::kPeerToPeerSessionKind, Ranging::kKeyBasedSessionKind,
+        Ranging::kSharedKeySessionKind, Ranging::kGeneralizedSessionKind}) {
+    const bool is_general = kind.kind == Ranging::kGeneralizedSessionKind.kind;
+    EXPECT_EQ(ranging.request(is_general ? general(1) : Ranging::initiator_request(1, kind)), IoStatus::ok);
+    for (int i = 0; i < 2; ++i) {
+      ignore(ranging.start(1, 1));
+      EXPECT_EQ(ranging.simulate_advertisement(false, 9, is_general ? kGeneral : kSharing), IoStatus::ok);
+      run(50);
+      EXPECT_EQ(radio.session_count(), 1u) << int{kind.kind};
+      radio.damages = 1;
+      radio.end_sessions();
+      run(5);
+      EXPECT_EQ(ranging.stop(1), IoStatus::ok);
+      run(5);
+    }
+    EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
+  }
+}
+
 TEST_F(RangingFailures, AnswerToAStopRequestIsNotTakenForAnAnswerToAStartRequest) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
   EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
