@@ -123,7 +123,9 @@ IoStatus BEVGeneralizedRangingJob::throttleSubrate(u8 subrate) {
     return IoStatus::ok;
   }
   RHUNE_LOG("#throttle update subrate to: %d, ses id: %d, tkt: %d", subrate, task->id, request.ticket);
-  return context_.radio.sendGRSubratingCommand(task->id, subrate);
+  const IoStatus status = context_.radio.sendGRSubratingCommand(task->id, subrate);
+  if (status == IoStatus::ok) subrate_update_.begin();
+  return status;
 }
 
 // Functions that handle events of the Bluetooth controller.

@@ -12,7 +12,6 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& 
       if (!response.status) {
         RHUNE_LOG("[GR] RngEnbl success. State=Running. Tkt: %d", request.ticket);
         state_ = State::running;
-        subrate_ = 0;
         has_unreported_end_ = false;
         return IoStatus::ok;
       }
@@ -59,6 +58,7 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResult(const RangeMeasurement& mea
   const u16 status = measurement.radio.status;
   if (status == kRadioOk && begins_ranging()) {
     RHUNE_LOG("[GR] Did start ranging. Tkt: %d", request.ticket);
+    subrate_ = 0;  // the radio may not have answered the start yet
     restore_subrate_after_restart();
     publish_event(RhuneJobEvent::ranging, 1);
   }
@@ -153,7 +153,8 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketReco
   subrate_update_.end();
   // If the radio has answered late, its event about the new subrate has already arrived.
   if (interval_ && !status && subrate_ != wanted_subrate_) subrate_update_.begin();
-  if (status) resumption_ = SubrateAfterRestart::none;  // the host has to request the subrate again
+  // If the session has not ended meanwhile, the host has to request the subrate again.
+  if (status && is_ranging_) resumption_ = SubrateAfterRestart::none;
   if (!interval_) {
     RHUNE_ERROR("#throttle subrate response, but no rangingInterval_");
     return IoStatus::unknown;

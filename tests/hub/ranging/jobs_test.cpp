@@ -656,6 +656,14 @@ TEST_F(RangingTest, BluetoothAddressChangeDoesNotResetTheMeasurementRate) {
   EXPECT_EQ(machine.board.ranging_radio.session_count(), 0u);
   begin(10);
   EXPECT_EQ(count(), 10u);
+
+  machine.board.ranging_radio.lateness = 50 * soc::kMillisecond;
+  machine.board.ranging_radio.fault = [](u32 command) {
+    return command == kEnableGeneralizedRanging ? soc::RangingRadio::Fault::late
+                                                : soc::RangingRadio::Fault::none;
+  };
+  for (int i = 0; i < 2; ++i) begin(11);
+  EXPECT_EQ(count(), 10u) << "the first measurement precedes the answer to the start";
   EXPECT_TRUE(ranging.errors.empty());
 }
 
