@@ -117,8 +117,10 @@ void UnifiedPipeline::on_display_lost(bool changes_mode) {
   update_power_for_link(changes_mode);
 }
 
+// If the display is off, its link must not stay active. VideoInterface::power_on() starts the link again, in the new mode.
 GXVStatus UnifiedPipeline::on_mode_changed() {
   const GXVStatus status = mode_set_gated();
   link_ready_gated(true);
+  if (!has_timings()) video_->did_power_off(false);
   return status;
 }

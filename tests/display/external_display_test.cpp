@@ -199,6 +199,23 @@ TEST_F(ExternalDisplay, SwitchesBetweenModesOfDifferentSizes) {
     }
 }
 
+TEST_F(ExternalDisplay, StaysOffWhenTheHostChangesItsMode) {
+  plug(true);
+  driver.connect();
+  const auto has_link = [&] {
+    return !host::AvSession(sessions(39), "pyxav-device-zorc", 1).property("Link")["Video"].members.empty();
+  };
+  for (const auto switch_display : {&host::DisplayDriver::switch_power, &host::DisplayDriver::enable}) {
+    EXPECT_EQ(set_mode(kTiming), CallStatus());
+    (driver.*switch_display)(false);
+    EXPECT_EQ(set_mode(kTiming + 180), CallStatus());
+    EXPECT_FALSE(has_link());
+    (driver.*switch_display)(true);
+    session.run_for(soc::kSecond / 10);
+    EXPECT_TRUE(shows_pictures(576, 640));
+  }
+}
+
 // The boot loader receives all modes that the display supports.
 TEST_F(ExternalDisplay, UsesTheModeThatTheBootLoaderHasSelected) {
   EXPECT_EQ(boot_loader.start_display(), IoStatus::ok);
