@@ -199,23 +199,24 @@ void QVRHMXGestureService::on_session(const ActivitySession& session) {
   QVR_LOG("[Gesture] ActivitySession,%d", session.activity);
 }
 
-// Reports a changed state. Switching the gyroscope on or off is reported separately, and does not change the gesture's
-// state: if this state were reported again, a wrist that is still up would wake the host a second time. A state that the
-// host has scheduled takes precedence over all others.
+// Reports a changed state. A state that the host has scheduled takes precedence over all others.
 void QVRHMXGestureService::report_state() {
-  const u8 scheduled = schedule_.at(last_sample_);
-  raise_latency_ = 0;
+  u8 state = static_cast<u8>(detector_.state());
   const bool needs_gyroscope =
       detector_.selected_mode() == kWristRaisesByGyroscope || detector_.is_session_active();
-  if (needs_gyroscope != gyroscope_is_on_) {
+  const bool switches_gyroscope = needs_gyroscope != gyroscope_is_on_;
+  if (switches_gyroscope) {
     switch_gyroscope(needs_gyroscope);
-    if (!scheduled)
-      return publish(needs_gyroscope ? GestureReport::kGyroscopeOn : GestureReport::kGyroscopeOff);
+    state = needs_gyroscope ? GestureReport::kGyroscopeOn : GestureReport::kGyroscopeOff;
   }
-  const u8 state = scheduled ? scheduled : static_cast<u8>(detector_.state());
+  const u8 scheduled = schedule_.at(last_sample_);
+  if (scheduled) state = scheduled;
+  raise_latency_ = 0;
   if (state == reported_state_) return;
 
-  reported_state_ = state;
+  // Switching the gyroscope does not change the gesture. If the gesture were reported again afterwards, a wrist that is
+  // still up would wake the host a second time.
+  if (scheduled || !switches_gyroscope) reported_state_ = state;
   reported_type_ = scheduled ? GestureReport::kScheduledStateType : static_cast<u8>(detector_.type());
   if (!scheduled && detector_.type() == GestureType::forced) return;
   publish(state);
