@@ -122,7 +122,7 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
 
 // The brightness also follows the ambient light while the display is off and the host sleeps. The display must have the
 // right brightness as soon as it is switched on.
-TEST(AlwaysOnProcessor, AdjustsADisplayThatIsOffToTheAmbientLight) {
+TEST(AlwaysOnProcessor, AdjustsTheBrightnessWhileTheDisplayIsOff) {
   constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel), kLooksAfterItself = 1;
   host::DisplayMachine display;
   host::AlwaysOnPeer peer(display);
