@@ -267,8 +267,8 @@ TEST_F(GpuRegisterSamples, StartFromZeroAfterARecovery) {
   EXPECT_EQ(samples(place), (std::vector<std::vector<u64>>{sample, sample}));
 }
 
-// The GPU is to be switched off for a part of the control period, to limit its performance. But its work only stops
-// after the limit has changed, so the GPU stays on and does not count from 0.
+// A performance limit requires the GPU to be off for a part of the control period. But its work only stops after the
+// limit has changed, so the GPU stays on and does not count from 0.
 TEST_F(GpuRegisterSamples, ContainOnlyNewValuesIfTheGpuStaysOn) {
   constexpr u32 kCount = 50;
   machine.enable_power_control();
