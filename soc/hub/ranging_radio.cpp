@@ -217,6 +217,8 @@ void RangingRadio::handle_message(Message message, u16 sequence) {
   if (is_start && ending_.contains(number)) status = kRadioBusy;
   const auto session = sessions_.find(number);
   if (id == kDisableRanging && session == sessions_.end()) status = kRefusedStatus;
+  if (id == kRadioSleep && !status && !ending_.empty() && std::to_integer<bool>(message[sizeof(u32)]))
+    status = kRadioBusy;
   const bool sets_subrate = id == kRadioSubrate && session != sessions_.end();
   const u8 subrate = reader.read<u8>();
   if (sets_subrate && session->second.next_subrate == subrate) status = kRadioSameSubrate;

@@ -1,4 +1,5 @@
 // Handles the radio's messages, and passes them to the jobs and the host.
+#include "common/durations.h"
 #include "hub/ranging/jobs/jobs.h"
 #include "hub/ranging/log.h"
 #include "hub/ranging/supervisor/supervisor.h"
@@ -46,7 +47,10 @@ void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
     case kRadioHello: RHUNE_DEBUG("Got hello response"); return publish(HostReportKind::hello, record);
     case kRadioSleep:
       RHUNE_DEBUG("_handleFWResponse SleepEnable");
-      must_send_sleep_ |= record.status != kRadioOk;  // sent again when a session has ended
+      if (record.status) {  // sent again when a session has ended, or later if the radio's event is lost
+        must_send_sleep_ = true;
+        sleep_retry_timer_.signal_after(kSecond);
+      }
       return report_if_failed(record.status);
     case kUpdateSharedSession:
       if (record.status) finish_shared_session_update();

@@ -47,6 +47,8 @@ void VelkoBEVRhuneSupervisor::systemReady(RunLoop& run_loop) {
   if (baseband_) coexistence_.init(write, this);
   coexistence_retry_timer_.init<&BasebandCoexState::retry_send>(&coexistence_);
   run_loop.addEventSource(coexistence_retry_timer_);
+  sleep_retry_timer_.init<&VelkoBEVRhuneSupervisor::send_sleep_setting>(this);
+  run_loop.addEventSource(sleep_retry_timer_);
 }
 
 IoStatus VelkoBEVRhuneSupervisor::getReportDescriptor(Writer& out) {

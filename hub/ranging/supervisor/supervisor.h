@@ -105,7 +105,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   RangingClocks clocks_;
   RhuneAdvertisers advertisers_;
   BasebandCoexState coexistence_;
-  TimerRunLoopEventSource coexistence_retry_timer_{};
+  TimerRunLoopEventSource coexistence_retry_timer_{}, sleep_retry_timer_{};
   ServiceRecord* baseband_ = nullptr;
   HMXEndpoint* bluetooth_ = nullptr;
 

@@ -382,15 +382,19 @@ TEST_F(RangingFailures, TheRadioMaySleepAfterTheLastJobDespiteLostAnswers) {
   EXPECT_FALSE(radio.may_sleep) << "there is still a job";
 }
 
-// The radio may refuse to sleep until the session's last cycle is complete.
+// The radio refuses to sleep until the session's last cycle is complete. Its report about this end can be lost.
 TEST_F(RangingFailures, TheRadioMaySleepAfterTheLastSessionDespiteARefusal) {
   EXPECT_EQ(ranging.service().set(kAllowN7Sleep, u8{1}), IoStatus::ok);
   radio.end_delay = 80 * soc::kMillisecond;
-  range(1);
-  inject_fault(kSleep, Fault::refused);
-  EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
-  run(100);
-  EXPECT_TRUE(radio.may_sleep);
+  for (const bool is_end_lost : {false, true}) {
+    range(1);
+    EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
+    run(50);
+    EXPECT_FALSE(radio.may_sleep);
+    radio.damages = is_end_lost;
+    run(is_end_lost ? 1'100 : 50);
+    EXPECT_TRUE(radio.may_sleep);
+  }
 }
 
 TEST_F(RangingFailures, TheRadioMaySleepOnlyWithoutJobsHoweverItsSettingsChange) {
