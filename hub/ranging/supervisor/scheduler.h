@@ -50,7 +50,7 @@ struct RhuneSchedulerTask {
   bool is_wanted() const { return target == DesiredState::ranging; }  // not requested to stop
   bool is_stopping() const { return !is_wanted() && session == SessionState::ranging; }
   bool may_range() const { return session == SessionState::ranging || session == SessionState::unknown; }
-  // Whether the session has ended before the radio has answered its last command.
+  // Returns whether the session has ended before the radio has answered its last command.
   bool only_awaits_answer() const { return pending_command && !owner && target == DesiredState::none; }
 
   u64 peer_address() const {
