@@ -2,6 +2,13 @@
 
 namespace soc {
 
+bool ChipWithRegisters::acknowledge() {
+  auto& [first, count] = lost_acknowledgements;
+  const bool is_lost = first == 1 && count;
+  if (is_lost ? !--count : first > 1) --first;
+  return answers && !is_lost;
+}
+
 bool ChipWithRegisters::start(bool) {
   position_ = value_ = 0;
   return acknowledge();

@@ -23,9 +23,11 @@ struct RegisterLayout {
 class ChipWithRegisters : public TwoWireChip, public SpiChip {
  public:
   bool answers = true;  // false, for example without power: acknowledges nothing, registers read as ones
-  // The driver does not receive the acknowledgement with this number, counted from now on, on a two-wire bus. The chip
-  // has received the byte nevertheless. 0: the driver receives all.
-  u32 lost_acknowledgement = 0;
+  // Acknowledgements on a two-wire bus that the driver does not receive, although the chip has received the byte.
+  struct {
+    u32 first = 0;  // number of the first one, counted from now on; 0: none is lost
+    u32 count = 1;
+  } lost_acknowledgements;
 
   virtual void reset() {}  // called after the chip was without power; resets its registers
   // Returns the registers, for checks of what the driver has written.
@@ -48,7 +50,7 @@ class ChipWithRegisters : public TwoWireChip, public SpiChip {
   virtual u32 next_register(u32 number) const { return number + 1; }
 
  private:
-  bool acknowledge() { return answers && (!lost_acknowledgement || --lost_acknowledgement); }
+  bool acknowledge();
   u32 byte_shift(u32 byte, u32 bytes) const { return 8 * (layout_.big_endian ? bytes - 1 - byte : byte); }
   u32 read_next_register();
   void write_next_register(u32 value);

@@ -104,7 +104,11 @@ KSQ_status HMX_register_port_complete(void* event_source) {
 
 IoStatus HMX_register_port_transfer(HMXRegisterPort& port, HMXSequence sequence,
                                     std::span<std::byte> result) {
-  return to_io_status(port.transfer(sequence, result));
+  KSQ_status status = port.transfer(sequence, result);
+  // A disturbance can hide a single answer. Without a second attempt at the start, the sensor would then be missing until
+  // the image restarts.
+  if (status == KSQ_ST_CHANNEL_FAILED) status = port.transfer(sequence, result);
+  return to_io_status(status);
 }
 
 IoStatus HMX_register_read(HMXRegisterPort& port, u32 number, std::span<std::byte> buffer) {

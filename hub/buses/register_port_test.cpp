@@ -87,14 +87,24 @@ TEST_F(I2CPort, ReportsAMissingChipAndContinuesAfterwards) {
   u16 value = 1;
   EXPECT_EQ(HMX_register_read(port, 0, writable_bytes_of(value)), IoStatus::aborted);
   EXPECT_EQ(value, 0);
-  EXPECT_EQ(channels[0].state->failures.of(KSQ_ST_CHANNEL_FAILED), 1);
-  EXPECT_EQ(controller.events, 1u);
+  EXPECT_EQ(channels[0].state->failures.of(KSQ_ST_CHANNEL_FAILED), 2) << "two attempts";
+  EXPECT_EQ(controller.events, 2u);
 
   chip.answers = true;
   chip.registers = {{0, 0x1234}, {3, 0x5678}};
   std::array<u16, 4> values{};
   EXPECT_EQ(HMX_register_read(port, 0, writable_bytes_of(values)), IoStatus::ok);
   EXPECT_EQ(values, (std::array<u16, 4>{0x1234, 0, 0, 0x5678}));
+}
+
+TEST_F(I2CPort, RepeatsATransferThatWasDisturbed) {
+  chip.registers = {{0, 0x1234}};
+  for (u32 lost = 1; lost <= 3; ++lost) {
+    chip.lost_acknowledgements = {lost, 1};
+    u16 value = 0;
+    EXPECT_EQ(HMX_register_read(port, 0, writable_bytes_of(value)), IoStatus::ok);
+    EXPECT_EQ(value, 0x1234) << lost;
+  }
 }
 
 // A chip that adds a value to its FIFO every two milliseconds. The FIFO is read when it contains four values.

@@ -23,8 +23,8 @@ void assert_ok(KSQ_status status, const char* file = __builtin_FILE(), u32 line 
 
 KSQ_status wake(void* semaphore) { return KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(semaphore)); }
 
-// Must be called after a transfer that has blocked its run loop for a long time. Otherwise, the monitor could stop the
-// image when several such transfers follow each other.
+// Must be called after a failed transfer, which may have blocked its run loop for a long time. Otherwise, the monitor
+// could stop the image when several such transfers follow each other.
 void restart_pulse_monitor() {
   HMX_pulse_monitor_pause();
   HMX_pulse_monitor_resume();
@@ -259,8 +259,8 @@ KSQ_status SequencerController::transfer(HMXBusChannel& channel, HMXSequence seq
   KSQ_status status = _ksq_scm_run(&sequencer_, channel.channel);
   if (!KSQ_ST_IS_ERROR(status))
     status = KSQ_semaphore_wait_timeout(&ended, channel.owner->configuration.max_transfer_time);
-  if (status == KSQ_ST_TIMED_OUT) restart_pulse_monitor();
   if (state.needs_recovery) status = KSQ_ST_CHANNEL_FAILED;
+  if (KSQ_ST_IS_ERROR(status)) restart_pulse_monitor();
   if (status == KSQ_ST_TIMED_OUT && resets_after_timeout_)
     ignore(_ksq_dev_control(&sequencer_, KSQ_DEV_RESET, 1));
   if (KSQ_ST_IS_ERROR(status)) {

@@ -1,6 +1,6 @@
 // needs: tests/hub/sensors/settings
-// A chip's driver does not receive one of the chip's acknowledgements, for example because of a disturbance on the bus.
-// The sensor must nevertheless do what its clients have requested.
+// A chip's driver does not receive some of the chip's acknowledgements, because of a disturbance on the bus. The sensor
+// must nevertheless do what its clients have requested.
 #include <gtest/gtest.h>
 
 #include "host/hub/machine.h"
@@ -11,6 +11,8 @@
 namespace {
 using Compass = soc::Environment::Options::Compass;
 using Pressure = soc::Environment::Options::Pressure;
+
+constexpr u32 kBothAttempts = 2;  // number of lost acknowledgements with which a repeated transfer fails, too
 
 struct Sensor {
   const char *name, *chip;
@@ -78,9 +80,9 @@ TEST_P(DisturbedSensor, FollowsTheLastRequest) {
     machine.session.run_for(soc::kSecond / 5);
   };
   for (u32 lost = 1, unused = 0; !unused; ++lost) {
-    chip.lost_acknowledgement = lost;
+    chip.lost_acknowledgements = {lost, kBothAttempts};
     for (const u32 interval : {sensor.first_interval, 0u, sensor.last_interval}) request(interval);
-    unused = std::exchange(chip.lost_acknowledgement, 0);
+    unused = std::exchange(chip.lost_acknowledgements, {}).first;
     measure(700);
     EXPECT_NEAR(samples, sensor.last_rate / 5, 2) << lost;
     EXPECT_NEAR(static_cast<double>(service.reports.size()), sensor.last_rate / 5, 2) << lost;
@@ -92,6 +94,17 @@ TEST_P(DisturbedSensor, FollowsTheLastRequest) {
 INSTANTIATE_TEST_SUITE_P(Chips, DisturbedSensor, testing::ValuesIn(kSensors),
                          [](const auto& info) { return std::string(info.param.chip); });
 
+TEST(DisturbedStart, FindsAllSensors) {
+  host::HubMachine machine("tests/hub/sensors/settings");
+  soc::Environment& chips = machine.board.environment;
+  for (soc::ChipWithRegisters* chip :
+       std::initializer_list<soc::ChipWithRegisters*>{&chips.compass, &chips.bap482, &chips.light})
+    chip->lost_acknowledgements.first = 2;
+  machine.session.boot();
+  for (const char* sensor : {"compass", "pressure", "als"})
+    EXPECT_TRUE(machine.driver.has_service(sensor)) << sensor;
+}
+
 TEST(DisturbedCoilTest, LeavesTheCompassOff) {
   constexpr u32 kAllCoils = 32;
   Machine machine({.compass = Compass::tld3170});
@@ -99,9 +112,9 @@ TEST(DisturbedCoilTest, LeavesTheCompassOff) {
   u32 samples = 0;
   chip.on_sample = [&](soc::Time) { ++samples; };
   for (u32 lost = 1, unused = 0; !unused; ++lost) {
-    chip.lost_acknowledgement = lost;
+    chip.lost_acknowledgements = {lost, kBothAttempts};
     ignore(machine.driver.service("compass").command(kAllCoils, bytes_of(u8{0})).status);
-    unused = std::exchange(chip.lost_acknowledgement, 0);
+    unused = std::exchange(chip.lost_acknowledgements, {}).first;
     machine.session.run_for(100 * soc::kMillisecond);
     EXPECT_EQ(samples, 0u) << lost;
   }
