@@ -116,6 +116,18 @@ TEST_F(Gestures, WakeASleepingHost) {
   EXPECT_EQ(last().host_is_awake, 0);
 }
 
+// Without the last report, the host would keep the display on.
+TEST_F(Gestures, EndIsReportedOnceTheHostIsAwake) {
+  EXPECT_EQ(
+      send_command(GestureControlCommand{.control = GestureControlCommand::kAllowHostWake, .option = 1}),
+      IoStatus::ok);
+  driver.stop();
+  session.run_for(10 * kSecond);
+  driver.start();
+  session.run_for(kSecond / 10);
+  EXPECT_EQ(states(), (States{2, 3, 5}));
+}
+
 TEST_F(Gestures, HostCanScheduleSimulatedGestures) {
   const u64 second = 1'000'000;
   EXPECT_EQ(send_command(ScheduleGestureStateCommand{.state = 5, .after = second}), IoStatus::ok);
