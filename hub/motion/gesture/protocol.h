@@ -25,9 +25,13 @@ struct [[gnu::packed]] WristOrientation {
 struct [[gnu::packed]] GestureControlCommand {
   static constexpr u8 kId = 5;
   enum Control : u8 {
-    // Forgets that the arm is up, and sets the numbers of raises and drops to 0. While the arm is up, the core wakes 50
-    // times a second, even if the host sleeps. With this command before its sleep, the host reduces this to 13 times;
-    // it is still woken by the next raise.
+    // Forgets that the arm is up, and sets the numbers of raises and drops to 0. The host should send this command when
+    // it switches the display off while the arm is still up, and before it sleeps:
+    //
+    // - An arm that rests on a table stays level after a look at the watch, and does not count as lowered. Without this
+    //   command, the host is not told when the wearer looks again.
+    // - While the arm is up, the core wakes 50 times a second, even if the host sleeps. This command reduces this to 13
+    //   times.
     kReset = 1,
     kForceRaise = 2,  // treats the arm as raised; sent if the host itself has detected a raise
     // Detects bursts of motion instead of raises until kDetectWristRaises; `option` is the threshold in thousandths of
