@@ -214,8 +214,8 @@ TEST_F(Light, IsMeasuredForASecondAfterAWristRaise) {
   EXPECT_NEAR(static_cast<double>(samples.back() - samples.front()) / soc::kSecond, 1, 0.1);
 }
 
-// The light sensor is behind the display. The chip measures for at most 0.7 s, even if the host
-// requests a longer interval.
+// The light sensor is behind the display. The chip measures for at most 0.7 s, even if the host requests a longer
+// interval.
 TEST_F(Light, DoesNotIncludeTheDisplaysOwnLight) {
   constexpr u32 kForwardRequest = 39, kCall = 2, kCrosstalkId = 0x162E, kDisplayLight = 5514;
   for (const u16 interval : {kDefaultInterval, u16{5'000}}) {
