@@ -123,6 +123,8 @@ void UnifiedPipeline::on_host_power_changed() {
   if (!is_ready_) return;
   if (!link_resumed) {
     pacing_.on_host_asleep();
+    const bool has_missed_brightness = pipe_.brightness().update_count() != brightness_updates_before_sleep_;
+    if (is_aot_active() && power_.is_asleep() && has_missed_brightness) wake_for_brightness();
     return;
   }
   sleep_.on_host_awake();
@@ -147,11 +149,14 @@ void UnifiedPipeline::keep_core_awake(bool on) {
 
 bool UnifiedPipeline::is_aot_active() const { return is_always_on_ && !link_suspended && !link_resumed; }
 
+// A panel that refreshes itself only receives its brightness when its link starts again.
+void UnifiedPipeline::wake_for_brightness() {
+  sleep_.wake_for_frame();
+  pacing_.prepare_brightness_change();
+}
+
 GXVStatus UnifiedPipeline::set_brightness_level(u32 level) {
-  if (is_aot_active()) {
-    sleep_.wake_for_frame();
-    pacing_.prepare_brightness_change();
-  }
+  if (is_aot_active()) wake_for_brightness();
   return pipe_.properties.set(RuntimeProperty::brightnessLevel, level);
 }
 

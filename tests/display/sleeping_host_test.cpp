@@ -147,6 +147,23 @@ TEST_F(SleepingHost, NewBrightnessIsAppliedImmediately) {
   EXPECT_EQ(count(kTaken), count(kGivenBack));
 }
 
+// The ambient light can change while the host is awake, but has disabled the display.
+TEST_F(SleepingHost, BrightnessSetWhileTheDisplayWasDisabledIsApplied) {
+  constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  driver.enable(false);
+  for (const auto& [nits, level] : {std::pair(300, 492u), {100, 299u}}) {
+    driver.link.call(host_calls::set_fixed_point, kBrightness, static_cast<u32>(nits) << 16);
+    driver.link.call(host_calls::quiesce, false);
+    set_host_power_state(KSQ_POWER_SLEEP);
+    machine.session.run_for(soc::kSecond / 5);
+    EXPECT_EQ(machine.panel.brightness(), level);
+    EXPECT_FALSE(machine.link.is_up());
+    set_host_power_state(KSQ_POWER_ON);
+    queue_frame(2, 60 * soc::kSecond);
+  }
+}
+
 // The display is switched off and on between the frames. The layers must keep the host's dimming factor.
 TEST_F(SleepingHost, FramesAreDimmedAsBefore) {
   const host::Surface white = filled(driver, 396, 484, 0xFF'FFFF);
