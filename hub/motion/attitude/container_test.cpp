@@ -14,8 +14,9 @@ struct ContainerTest : testing::Test, DeviceMotionClient {
     turned.set_movements({{soc::Wrist::still, 100}});
     container.activate();
   }
-  void publishReport(std::span<const std::byte> report, u64) override {
+  bool publishReport(std::span<const std::byte> report, u64) override {
     reports.emplace_back(report.begin(), report.end());
+    return true;
   }
 
   void simulate(double seconds) {

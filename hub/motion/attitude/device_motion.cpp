@@ -29,7 +29,7 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
     update_max_latency();
   }
 
-  void publishReport(Bytes report, u64 time) override;
+  bool publishReport(Bytes report, u64 time) override;
 
  private:
   static constexpr u32 kDeviceMotionSampleInterval = 5000;
@@ -226,10 +226,13 @@ void QVRHMXDMService::detach() {
   device_motion_provider.updateModes();
 }
 
-void QVRHMXDMService::publishReport(Bytes report, u64 time) {
-  if (!is_host_awake_) return;
+bool QVRHMXDMService::publishReport(Bytes report, u64 time) {
+  if (!is_host_awake_) return true;  // a sleeping host does not need the events either
   for (HMXServiceClient& process : clients) process.buffer.write(time, {&report, 1});
-  if (interval_ && passed_++ % decimation_ == 0) HMX_service_publish_data(record, 0, time, report);
+  if (!interval_) return true;
+  if (passed_++ % decimation_) return false;
+  HMX_service_publish_data(record, 0, time, report);
+  return true;
 }
 
 constinit QVRHMXDMService device_motion;

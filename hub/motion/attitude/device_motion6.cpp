@@ -33,6 +33,7 @@ class QVRHMXDeviceMotion6Service final : public HMXService {
       motion_.signal();
     } else {
       passed_ = 0;
+      events_ = 0;
       motion_.disable();
     }
     return IoStatus::ok;
@@ -53,13 +54,17 @@ class QVRHMXDeviceMotion6Service final : public HMXService {
 
  private:
   void forward(const DeviceMotionSample& entry) {
-    if (!is_host_awake_ || passed_++ % decimation_) return;
+    if (!is_host_awake_) return;
+    events_ |= entry.flags & ~kStateFlagMask;
+    if (passed_++ % decimation_) return;
+    const u16 flags = entry.flags | std::exchange(events_, 0);
     const DeviceMotionReport report =
-        make_device_motion_report(entry.flags, entry.attitude, entry.rotation_rate, entry.user_acceleration);
+        make_device_motion_report(flags, entry.attitude, entry.rotation_rate, entry.user_acceleration);
     HMX_service_publish_data(record, 0, entry.time, bytes_of(report));
   }
 
   bool is_host_awake_ = false;
+  u16 events_ = 0;  // flags of the events since the last report
   u32 decimation_ = 1, passed_ = 0;
   ChannelReader<DeviceMotionSample> motion_{channels::device_motion};
 };

@@ -63,6 +63,22 @@ TEST_F(DeviceMotion, IsReportedAtTheRequestedInterval) {
   EXPECT_TRUE(service.reports.empty());
 }
 
+// While the device rests, gravity corrects the attitude a hundred times a second, but not with every sample of the
+// gyroscope.
+TEST_F(DeviceMotion, ReportsContainTheEventsSinceThePreviousReport) {
+  for (const char* const name : {"devmotion", "devmotion6"}) {
+    auto& service = machine.driver.service(name);
+    EXPECT_EQ(service.set(kReportInterval, u32{15'000}), IoStatus::ok);
+    machine.session.run_for(3 * kSecond);
+    service.reports.clear();
+    machine.session.run_for(kSecond);
+    EXPECT_GT(service.reports.size(), 60u);
+    const u32 flags_at = name == std::string_view("devmotion") ? 2 : 1;
+    for (const auto& report : service.reports)
+      ASSERT_TRUE(std::to_integer<u32>(report.data[flags_at]) & kCorrectedByGravity) << name;
+  }
+}
+
 // The baseband also uses device motion, so there are older samples when the host requests its first report.
 TEST_F(DeviceMotion, HostReceivesNoSamplesFromBeforeItsRequest) {
   constexpr BasebandSignalOverride kBasebandNeedsDeviceMotion{.is_on = 1, .value = 8};
