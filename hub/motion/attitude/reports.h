@@ -67,10 +67,11 @@ struct HeadingReport {
   // display, it is the direction that the edge would have if the display were turned about a horizontal axis until it
   // is level. It is -1 until there is an attitude. While `heading_accuracy` is above 89, the heading can be arbitrary,
   // for example because the compass is not calibrated yet. It stays above 89 until `calibration_confidence` exceeds
-  // 0.81, even if the heading is already right. It can rise above 89 again when the wearer raises the arm after a walk,
-  // because the compass is then calibrated anew. If the arm moves while the host starts to request headings, for
-  // example because the wearer raises it, the first ones can be wrong by 70 degrees or more. This error disappears
-  // within four seconds.
+  // 0.81 and the wearer has turned the watch by 10 degrees within 0.3 seconds, even if the heading is already right.
+  // Only after such a turn is a heading corrected that is wrong because of a magnetic object, such as a car. The
+  // accuracy can rise above 89 again when the wearer raises the arm after a walk, because the compass is then
+  // calibrated anew. If the arm moves while the host starts to request headings, for example because the wearer raises
+  // it, the first ones can be wrong by 70 degrees or more. This error disappears within four seconds.
   float heading, heading_accuracy;
   Vector3 device_field;  // the part of `field` that the device itself causes
 };
