@@ -87,13 +87,20 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   }
 
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
-    // After a stop, `armed_` belongs to a new start, which the host has requested before the end of this session.
-    const RhuneSchedulerTask* const task = context_.scheduler.find(*this);
-    if (task && task->is_wanted()) armed_.reset();
+    if (const RhuneSchedulerTask* const task = context_.scheduler.find(*this)) disarm(*task);
     return end_session(event, "P2P");
+  }
+  void on_session_lost(RhuneSchedulerTask& task) override {
+    disarm(task);
+    BEVRhuneJob::on_session_lost(task);
   }
 
  private:
+  // Called at the end of a session. After a stop, `armed_` belongs to a new start, which the host has requested before
+  // the end of this session.
+  void disarm(const RhuneSchedulerTask& ended) {
+    if (ended.is_wanted()) armed_.reset();
+  }
   static void set_peer_address(RhuneSchedulerTask& task, u64 address) {
     RHUNE_DEBUG("P2P: setting base addr to: 0x%llx", to_long_long(address));
     task.set_peer_address(address);

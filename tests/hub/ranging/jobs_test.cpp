@@ -331,6 +331,21 @@ TEST_F(RangingTest, ARestartOfTheRadioEndsEachSessionOnce) {
     }
 }
 
+// The host is notified that the session has ended, so the next Bluetooth connection event must not start it again.
+TEST_F(RangingTest, AJobEndedByARestartOfTheRadioWaitsForTheHost) {
+  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind), IoStatus::ok);
+  const RangingTrigger trigger{.ticket = 1, .on_connection_event = 1};
+  EXPECT_EQ(ranging.service().command(kTriggerRangingStart, bytes_of(trigger)).status, IoStatus::ok);
+  connect();
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 1u);
+  machine.board.ranging_radio.reset();
+  run(1);
+  ranging.open();
+  run(50);
+  connect();
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 0u);
+}
+
 TEST_F(RangingTest, AJobStartsOnTimeAfterTheRadiosRestart) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
   machine.board.ranging_radio.reset();
