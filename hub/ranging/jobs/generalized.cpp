@@ -139,6 +139,12 @@ const char* BEVGeneralizedRangingJob::reason_to_ignore(const RhuneAdvertisementE
 
 bool BEVGeneralizedRangingJob::is_expected_advertisement(const RhuneAdvertisementEvent& event) const {
   const char* const refusal = reason_to_ignore(event);
+  if (!refusal && event.is_received && event.address != trigger_->peer) {
+    if (context_.delegate.isLogVerbose())
+      RHUNE_ERROR("[GR] mismatching init addr %llx,%llx.", to_long_long(event.address),
+                  to_long_long(trigger_->peer));
+    return false;
+  }
   if (!refusal || !*refusal || !context_.delegate.isLogVerbose()) return !refusal;
   const char* const what = event.is_received ? "Rx" : "Tx";
   if (*refusal == '.')
@@ -200,12 +206,6 @@ void BEVGeneralizedRangingJob::handle_advertisement(const RhuneAdvertisementEven
 }
 
 void BEVGeneralizedRangingJob::answer(const RhuneAdvertisementEvent& event) {
-  if (event.address != trigger_->peer) {
-    if (context_.delegate.isLogVerbose())
-      RHUNE_ERROR("[GR] mismatching init addr %llx,%llx.", to_long_long(event.address),
-                  to_long_long(trigger_->peer));
-    return;
-  }
   RhuneSchedulerTask* const task = this->ensure_task();
   if (!task) {
     RHUNE_ERROR("[GR] _ensureTaskInitialized failed. Tkt: %d", request.ticket);

@@ -650,6 +650,23 @@ TEST_F(RangingTest, RequestedSessionsWaitForABluetoothAdvertisement) {
                                           {3, RhuneJobEvent::ended, 3}}));
 }
 
+TEST_F(RangingTest, AnswersTwoDevicesThatAdvertiseAlternately) {
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  for (const u16 peer : {5, 6}) {
+    ServiceRequest request = general(peer);
+    request.range_enable[6] = 1;  // the other device starts the session
+    EXPECT_EQ(ranging.request(request), IoStatus::ok);
+    const RangingTrigger trigger{.ticket = peer, .peer = peer};
+    EXPECT_EQ(ranging.service().command(kTriggerRangingStart, bytes_of(trigger)).status, IoStatus::ok);
+  }
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  for (const u64 peer : {6, 5, 6, 5}) {
+    EXPECT_EQ(ranging.simulate_advertisement(true, peer, kGeneral), IoStatus::ok);
+    run(50);
+  }
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 2u);
+}
+
 TEST_F(RangingTest, BluetoothAddressChangeDoesNotResetTheMeasurementRate) {
   const auto count = [&] {
     run(200);
