@@ -28,6 +28,7 @@ IoStatus BEVGeneralizedRangingJob::startJob(const RangingTrigger& trigger) {
 IoStatus BEVGeneralizedRangingJob::stopJob() {
   restarts_ = restarts_after_stop_ = false;
   wanted_subrate_ = 0;
+  resumption_ = SubrateAfterRestart::none;
   bool is_done;
   return stop_session(true, is_done);
 }

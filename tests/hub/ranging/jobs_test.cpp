@@ -765,6 +765,24 @@ TEST_F(RangingTest, ReportsTheMeasurementRateAfterItCouldNotBeRestored) {
   EXPECT_EQ(report_count(), 3);
 }
 
+// The host stops the job while its session restarts because this device's address has changed.
+TEST_F(RangingTest, ReportsANewMeasurementRateAfterAStop) {
+  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
+  for (const u64 own_address : {9, 10}) {
+    EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+    EXPECT_EQ(ranging.simulate_advertisement(false, own_address, kGeneral), IoStatus::ok);
+    run(150);
+    EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
+    ranging.others.clear();
+    run(200);
+    EXPECT_EQ(std::ranges::count(ranging.others, HostReportKind::subrate, &RhuneHostReport::kind), 1);
+    EXPECT_EQ(ranging.simulate_advertisement(false, 10, kGeneral), IoStatus::ok);
+    run(10);
+    EXPECT_EQ(ranging.stop(3), IoStatus::ok);
+    run(10);
+  }
+}
+
 // The radio refuses to restore the rate after a restart of the session. The host then requests the rate again.
 TEST_F(RangingTest, ReportsTheMeasurementRateAfterARefusal) {
   using Fault = soc::RangingRadio::Fault;
