@@ -47,10 +47,9 @@ void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
     case kRadioHello: RHUNE_DEBUG("Got hello response"); return publish(HostReportKind::hello, record);
     case kRadioSleep:
       RHUNE_DEBUG("_handleFWResponse SleepEnable");
-      if (record.status) {  // sent again when a session has ended, or later if the radio's event is lost
-        must_send_sleep_ = true;
-        sleep_retry_timer_.signal_after(kSecond);
-      }
+      must_send_sleep_ |= record.status != kRadioOk;  // sent again when a session has ended
+      // The radio is busy until its last session has ended, but its event about the end can be lost.
+      if (record.status == kRadioBusy) sleep_retry_timer_.signal_after(kSecond);
       return report_if_failed(record.status);
     case kUpdateSharedSession:
       if (record.status) finish_shared_session_update();

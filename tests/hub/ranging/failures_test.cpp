@@ -397,6 +397,16 @@ TEST_F(RangingFailures, TheRadioMaySleepAfterTheLastSessionDespiteARefusal) {
   }
 }
 
+TEST_F(RangingFailures, APermanentRefusalToSleepIsReportedOnce) {
+  EXPECT_EQ(ranging.service().set(kAllowN7Sleep, u8{1}), IoStatus::ok);
+  EXPECT_EQ(ranging.request(1), IoStatus::ok);
+  run(5);
+  radio.fault = [](u32 command) { return command == kSleep ? Fault::refused : Fault::none; };
+  EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
+  run(5'000);
+  EXPECT_EQ(ranging.errors.size(), 1u);
+}
+
 TEST_F(RangingFailures, TheRadioMaySleepOnlyWithoutJobsHoweverItsSettingsChange) {
   const auto allow_sleep = [&](bool on) {
     EXPECT_EQ(ranging.service().set(kAllowN7Sleep, u8{on}), IoStatus::ok);
