@@ -166,8 +166,8 @@ static_assert(sizeof(RhunePacketRecord) == 128);
 //   - generalized_status: u8 1, u16 ticket, u64 size of the radio's message, RhunePacketRecord
 //   - block_complete: u8 whether this device is the responder, u16 ticket, u32 session type, u16 size of the radio's
 //     message, RhunePacketRecord
-//   - subrate: u16 ticket, u16 interval in milliseconds, u8 subrate, u8 event (0: changed, 1: refused, 2: resumed after
-//     a restart of the session), u32 status, RhunePacketRecord (only for event 0)
+//   - subrate: u16 ticket, u16 interval in milliseconds, u8 subrate, u8 event (0: changed, 1: refused, 2: current
+//     subrate after a restart of the session or after the host's sleep), u32 status, RhunePacketRecord (only for event 0)
 //   - key_based_ranging_started: u16 ticket, the first 24 bytes of a RhunePacketRecord, u64 start in microseconds of
 //     the radio's clock
 enum class HostReportKind : u32 {

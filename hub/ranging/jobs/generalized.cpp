@@ -129,6 +129,12 @@ IoStatus BEVGeneralizedRangingJob::throttleSubrate(u8 subrate) {
   return status;
 }
 
+void BEVGeneralizedRangingJob::resend_missed_event() {
+  BEVRhuneJob::resend_missed_event();
+  if (std::exchange(has_missed_subrate_, false) && is_ranging_)
+    publish_subrate(interval_.value_or(0), subrate_, SubrateEvent::resumed);
+}
+
 // Functions that handle events of the Bluetooth controller.
 const char* BEVGeneralizedRangingJob::reason_to_ignore(const RhuneAdvertisementEvent& event) const {
   if (event.is_received != is_responder()) return "";

@@ -18,6 +18,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
     return updateSessionData({.ticket = request.ticket, .length = 0, .data = {}});
   }
   IoStatus throttleSubrate(u8 subrate) override;
+  void resend_missed_event() override;
   bool isRanging() const override { return state_ == State::starting || state_ == State::running; }
 
   // These functions handle events of the Bluetooth controller.
@@ -89,6 +90,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   void report_failed_update(const char* source, u16 status);  // `source` is for the log
   IoStatus handle_cycle_end(const RhunePacketRecord& event, u32 interval_at, bool has_interval);
   void publish_subrate(u16 interval, u8 subrate, SubrateEvent event_type, const auto&... details) {
+    has_missed_subrate_ = !context_.delegate.is_host_awake();
     publish(HostReportKind::subrate, request.ticket, interval, subrate, event_type, details...);
   }
   void report_error(RangingStatus status, RangingErrorDetail detail, s64 argument = 0) {
@@ -108,5 +110,6 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
 
   u8 subrate_ = 0, wanted_subrate_ = 0;
   SessionUpdate subrate_update_;
+  bool has_missed_subrate_ = false;  // the host was asleep at the last report about the subrate
   SubrateAfterRestart resumption_ = SubrateAfterRestart::none;
 };

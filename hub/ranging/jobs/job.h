@@ -37,7 +37,8 @@ class BEVRhuneJob {
   virtual void report_statistics(u8 /*reason*/) {}
   virtual void allowlistDidChange() {}
   bool shouldDestructOnApSleep() const;
-  void resend_missed_event();  // if the host was asleep and has missed events, sends the latest of them again
+  // Called when the host has woken up. If it has missed events, sends the latest of them again.
+  virtual void resend_missed_event();
 
   // These functions handle messages of the radio about the job's session.
   virtual IoStatus handleRangeResponse(const RhunePacketRecord& response);

@@ -783,6 +783,31 @@ TEST_F(RangingTest, ReportsANewMeasurementRateAfterAStop) {
   }
 }
 
+// The host selects a lower rate and goes to sleep before the radio has applied it.
+TEST_F(RangingTest, AWakingHostIsNotifiedOfANewMeasurementRate) {
+  ServiceRequest request = general(3);
+  request.outlives_host_sleep = 1;
+  EXPECT_EQ(ranging.request(request), IoStatus::ok);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  run(150);
+  EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
+  machine.driver.stop();
+  run(300);
+  ranging.others.clear();
+  for (const u64 expected : {1, 0}) {
+    machine.driver.start();
+    run(10);
+    ASSERT_EQ(ranging.others.size(), expected);
+    if (expected) {
+      EXPECT_EQ(ranging.others[0].payload[4], 1) << "the current subrate";
+    }
+    ranging.others.clear();
+    machine.driver.stop();
+    run(10);
+  }
+}
+
 // The radio refuses to restore the rate after a restart of the session. The host then requests the rate again.
 TEST_F(RangingTest, ReportsTheMeasurementRateAfterARefusal) {
   using Fault = soc::RangingRadio::Fault;
