@@ -69,7 +69,7 @@ class Transmitter : public PYXAVController {
   bool getLinkStatus(const PYXAVDevice&, u32 kind) override { return kind == kAvVideo && is_running_; }
   IoStatus startLink(PYXAVDevice& device, LinkRecord& link) override {
     if (link.kind != kAvVideo) return PYXAVController::startLink(device, link);
-    if (link.video.timing.axes[0].active == kLostWidth) return IoStatus::io_error;
+    if (!has_power_ || link.video.timing.axes[0].active == kLostWidth) return IoStatus::io_error;
     wait_in_open_gate(kLinkTraining);
     link_ = link;
     is_running_ = true;

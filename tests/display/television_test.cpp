@@ -20,6 +20,8 @@ enum VideoCommand : u32 {
   kPrepare = 8,
   kStart = 9,
   kDidStart = 10,
+  kStop = 12,
+  kComplete = 13,
   kSetTiming = 25,
   kSetColour = 26,
   kCopyTimings = 31
@@ -231,6 +233,21 @@ TEST_F(Television, TransmitterPowersOffWhenPutToSleep) {
   EXPECT_FALSE(has_power());
   const auto log = open(kService, "pyxav-service-zorc").property("EventLog");
   EXPECT_EQ(log.members.back()["EventPayload"]["Reason"].text, "Idle Power Off");
+}
+
+TEST_F(Television, TransmitterHasPowerWhileThePictureIsShown) {
+  const auto has_power_later = [&] {
+    session.run_for(11 * soc::kSecond);
+    return controller().command(kGetPower, 32).get<u64>(1) != 0;
+  };
+  controller().command(kWake, 16);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_FALSE(has_power_later());
+    start(1920, 1080);
+    EXPECT_TRUE(has_power_later());
+    for (const u32 step : {kStop, kComplete})
+      video().command(step, 0x120, [](AVRecord& fields) { fields.set(16, u8{3}); });
+  }
 }
 
 // The host uses the video and the audio interface, and closes them when it is notified that they end. The transmitter

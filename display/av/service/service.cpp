@@ -107,6 +107,23 @@ IoStatus PYXAVService::willStopLink(LinkRecord* link, u32 direction, u32) {
   return link ? handleWillStopLink(*link, direction, false) : IoStatus::ok;
 }
 
+// The transmitter may have lost its power, because the display was connected long ago. If the host does not start the
+// link soon, the timer switches the transmitter off again.
+IoStatus PYXAVService::handlePrepareLink(LinkRecord& link, u32, bool is_done) {
+  if (is_done) return IoStatus::ok;
+  getWorkloop()->runAction([this] {
+    ignore(setPower(true));
+    transmitterIsIdle(false);
+  });
+  return device_->prepareLink(link);
+}
+IoStatus PYXAVService::handleCompleteLink(LinkRecord& link, u32, bool is_done) {
+  if (is_done) return IoStatus::ok;
+  const IoStatus status = device_->stopLinkIfNeeded(link);
+  getWorkloop()->runAction([this] { updateIdlePowerOff(false); });
+  return status;
+}
+
 // Checks whether the display supports the link. If `direction` is upstream, the transmitter must support the link too.
 IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options) {
   constexpr u32 kLeavesOutSink = 1;

@@ -105,19 +105,16 @@ class PYXAVService : public SharedLinkService,
   virtual void handleStop() {}
   virtual bool handleAddInterfaces() = 0;  // calls `addInterface`
   // Execute the transmitter's part of `prepareLink`, `didStartLink`, `willStopLink` and `completeLink`. They do nothing
-  // if `is_done` is true, because the caller has already executed this part.
-  IoStatus handlePrepareLink(LinkRecord& link, u32 /*direction*/, bool is_done) {
-    return is_done ? IoStatus::ok : device_->prepareLink(link);
-  }
+  // if `is_done` is true, because the caller has already executed this part. The transmitter receives power before the
+  // link is prepared, and loses it some time after the link is complete.
+  IoStatus handlePrepareLink(LinkRecord& link, u32 direction, bool is_done);
   IoStatus handleDidStartLink(LinkRecord& link, u32 /*direction*/, bool is_done) {
     return is_done ? IoStatus::ok : device_->didStartLink(link);
   }
   IoStatus handleWillStopLink(LinkRecord& link, u32 /*direction*/, bool is_done) {
     return is_done ? IoStatus::ok : device_->willStopLink(link);
   }
-  IoStatus handleCompleteLink(LinkRecord& link, u32 /*direction*/, bool is_done) {
-    return is_done ? IoStatus::ok : device_->stopLinkIfNeeded(link);
-  }
+  IoStatus handleCompleteLink(LinkRecord& link, u32 direction, bool is_done);
   virtual IoStatus validateLinkHook(LinkRecord&, u32, u32) { return IoStatus::ok; }
 
   void enumerateElements();  // reads the timings, colour modes and audio formats of the display
