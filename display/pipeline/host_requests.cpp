@@ -123,6 +123,7 @@ void UnifiedPipeline::on_host_power_changed() {
   if (!is_ready_) return;
   if (!link_resumed) {
     pacing_.on_host_asleep();
+    pipe_.brightness().update();
     const bool has_missed_brightness = pipe_.brightness().update_count() != brightness_updates_before_sleep_;
     if (is_aot_active() && power_.is_asleep() && has_missed_brightness) wake_for_brightness();
     return;

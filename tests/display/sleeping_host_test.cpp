@@ -147,13 +147,18 @@ TEST_F(SleepingHost, NewBrightnessIsAppliedImmediately) {
   EXPECT_EQ(count(kTaken), count(kGivenBack));
 }
 
-// The ambient light can change while the host is awake, but has disabled the display.
+// The ambient light can change while the host is awake, but has disabled the display. The host can also limit the
+// brightness then.
 TEST_F(SleepingHost, BrightnessSetWhileTheDisplayWasDisabledIsApplied) {
-  constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
+  using enum GXV::RuntimeProperty;
+  const struct {
+    GXV::RuntimeProperty property;
+    u32 nits, level;
+  } changes[] = {{brightnessLevel, 300, 492}, {brightnessLevel, 100, 299}, {blNitsCap, 50, 218}};
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   driver.enable(false);
-  for (const auto& [nits, level] : {std::pair(300, 492u), {100, 299u}}) {
-    driver.link.call(host_calls::set_fixed_point, kBrightness, static_cast<u32>(nits) << 16);
+  for (const auto& [property, nits, level] : changes) {
+    EXPECT_EQ(driver.link.call(host_calls::setProp, static_cast<u32>(property), nits << 16), CallStatus());
     driver.link.call(host_calls::quiesce, false);
     set_host_power_state(KSQ_POWER_SLEEP);
     machine.session.run_for(soc::kSecond / 5);
