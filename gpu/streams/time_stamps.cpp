@@ -1,5 +1,7 @@
 #include "gpu/streams/time_stamps.h"
 
+#include <algorithm>
+
 #include "gpu/hardware/gpu.h"
 #include "gpu/memory/host_memory.h"
 #include "gpu/memory/init_data.h"
@@ -32,20 +34,20 @@ void store_nanoseconds(GpuPointer<u64> address, u64 ticks) {
   if (address.address - kpqConfiguration.time_stamps > kReach) return;
   if (u64* const stamp = host_record(address)) *stamp = ticks * 125 / 3;
 }
-
-// If the GPU has not run the work, or was restarted since, the registers contain the times of earlier work, or 0.
-bool belongs_to_running_work(u64 end, u32 data_master, u32 instance) {
-  return end >= kpqDataMasters[data_master]->instances[instance].entry->started;
-}
 }  // namespace
 
 void KPQHALCommandBufferTimestampEnd(u32 identifier, u32 data_master, u32 argument,
                                      GpuPointer<GpuTimeRange> range, GpuPointer<GpuStampAddresses> stamps) {
   if (data_master >= kDataMasterCount) return;
   const auto& registers = kStampRegisters[data_master];
-  const u64 start = read_time_stamp(registers.start), end = read_time_stamp(registers.end);
+  u64 start = read_time_stamp(registers.start);
+  const u64 end = read_time_stamp(registers.end);
   report(registers.event, identifier, argument, start, end);
-  if (!belongs_to_running_work(end, data_master, argument)) return;
+  const u64 started = kpqDataMasters[data_master]->instances[argument].entry->started;
+  // If the GPU has not run the work, or was restarted since, the registers contain the times of earlier work, or 0.
+  if (end < started) return;
+  // If older work of the data master was stopped at the same time, the registers contain the start of that work.
+  start = std::max(start, started);
   if (const GpuTimeRange* const widened = host_record(range)) extend_range(*widened, start, end);
   if (GpuStampAddresses* const places = host_record(stamps)) {
     store_nanoseconds(places->start, start);

@@ -30,6 +30,30 @@ TEST(GpuSharing, ReportsWhenWorkRanAndForHowLong) {
               static_cast<double>(kUrgentCycles) / soc::GpuJob::kCyclesPerBusyTimeUnit, 1);
 }
 
+// Both pieces of work are paused when the coprocessor sleeps. The GPU then only contains the times of one of them.
+TEST(GpuSharing, ReportsWhenEachOfTwoPausedWorksBegan) {
+  host::GpuMachine machine;
+  machine.enable_power_control();
+  host::GpuQueue &queue = machine.driver.add_queue(kPixel);
+  machine.session.boot();
+  host::GpuStamp stamps[2];
+  for (u64 i = 0; i < 2; ++i) {
+    stamps[i] = queue.submit({.duration = 10 * soc::kMillisecond, .identifier = i});
+    machine.session.run_for(soc::kMillisecond);
+  }
+  host::ManagementProtocol &management = machine.session.management;
+  for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_ON}) {
+    management.request_power(state);
+    ASSERT_TRUE(machine.session.run_until([&] { return management.power() == state; }));
+  }
+  ASSERT_TRUE(machine.wait_for(stamps[1]));
+  for (u64 i = 0; i < 2; ++i) {
+    const auto run = std::ranges::find(machine.gpu.runs, i, &soc::Gpu::WorkPeriod::identifier);
+    EXPECT_NEAR(queue.times_of(stamps[i]).begin * soc::kMicrosecond / 24, run->begin, 2 * soc::kMicrosecond)
+        << i;
+  }
+}
+
 // The measured time must not depend on how often the firmware checks the running work.
 TEST(GpuSharing, MeasuresTheRunTimeOfEachContext) {
   for (const u32 period : {9'000, 24'000, 35'000}) {
