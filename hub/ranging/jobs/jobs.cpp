@@ -111,9 +111,11 @@ BEVRhuneJob* findJobByTicket(u16 ticket) {
 }
 
 BEVRhuneJob* findTovikJobBySessionId(u32 uwb_session) {
-  BEVRhuneJob** const slot = find([=](auto& job) {
+  const auto matches = [=](const BEVRhuneJob& job) {
     return job.request.session_type == kKeyBasedSession && job.request.uwb_session() == uwb_session;
-  });
+  };
+  BEVRhuneJob** slot = find([=](auto& job) { return matches(job) && job.isRanging(); });
+  if (!slot) slot = find(matches);
   return slot ? *slot : nullptr;
 }
 

@@ -400,6 +400,25 @@ TEST_F(RangingTest, AReplacedKeyBasedSessionCausesNoAlert) {
             0);
 }
 
+// The host requests a second session with the same key before it cancels the first job.
+TEST_F(RangingTest, ReportsAKeyBasedSessionUnderItsOwnTicket) {
+  for (const u16 ticket : {1, 2}) {
+    constexpr u32 kSession = 12;
+    ServiceRequest request = Ranging::initiator_request(ticket, Ranging::kKeyBasedSessionKind);
+    request.range_enable[kSession] = 7;
+    EXPECT_EQ(ranging.request(request), IoStatus::ok);
+    EXPECT_EQ(ranging.start(ticket, 1), IoStatus::ok);
+    run(10);
+    ranging.others.clear();
+    run(100);  // one block
+    EXPECT_EQ(ranging.service().command(kTovikGetSessionStats, bytes_of(u32{7})).status, IoStatus::ok);
+    ASSERT_EQ(ranging.others.size(), 2u);
+    for (const RhuneHostReport& report : ranging.others) EXPECT_EQ(report.payload[1], ticket);
+    EXPECT_EQ(ranging.stop(ticket), IoStatus::ok);
+    run(10);
+  }
+}
+
 TEST_F(RangingTest, ReportsFailedKeyBasedSessionsAfterTheHostWakes) {
   EXPECT_EQ(ranging.request(5, Ranging::kKeyBasedSessionKind, true), IoStatus::ok);
   EXPECT_EQ(ranging.start(5, 100'000), IoStatus::ok);
