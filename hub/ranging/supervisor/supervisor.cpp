@@ -179,7 +179,7 @@ void VelkoBEVRhuneSupervisor::send_sleep_setting() {
 void VelkoBEVRhuneSupervisor::_requestTimeSyncActivation() {
   ++time_sync_users_;
   RHUNE_LOG("_requestTimeSyncActivation ref count %d", time_sync_users_);
-  if (time_sync_users_ == 1) radio_.activateTimeSyncRoutine();
+  if (time_sync_users_ == 1 && is_radio_up_) radio_.activateTimeSyncRoutine();
 }
 void VelkoBEVRhuneSupervisor::_cancelTimeSyncActivation() {
   if (!time_sync_users_) return RHUNE_ERROR("_cancelTimeSyncActivation ref count already 0.");

@@ -244,6 +244,21 @@ TEST_F(RangingFailures, FirstMeasurementIsOnTimeAfterARadioOutage) {
   EXPECT_NEAR(static_cast<double>(ranging.ranges[0].time - requested), 100'000, 20);
 }
 
+// Each attempt to synchronise the clocks keeps the hub awake for 15 ms.
+TEST_F(RangingFailures, ClocksAreSynchronisedOnlyWhileTheRadioIsOn) {
+  radio.reset();
+  run(5);
+  EXPECT_EQ(ranging.request(1), IoStatus::ok);
+  run(5'000);
+  EXPECT_FALSE(has_reported(RangingStatus::time_sync_not_responding));
+  ranging.others.clear();
+  ranging.open();
+  run(50);
+  ASSERT_FALSE(ranging.others.empty());
+  EXPECT_EQ(ranging.others[0].kind, HostReportKind::clocks);
+  EXPECT_EQ(ranging.others[0].payload[0], 1);
+}
+
 TEST_F(RangingFailures, TheHostIsToldWhyTheRadioRefusesASession) {
   radio.refuses_with = kRadioTooLate;
   range(1);
