@@ -95,19 +95,16 @@ GXVStatus ExternalDisplay::choose_mode(u32 colour_id, u32 timing_id) {
   return status;
 }
 
-// Makes the display dark during the change. If the link refuses the new mode, the display returns to the old one,
-// provided that the link still supports it.
+// Makes the display dark during the change. If the link refuses the new mode, the display returns to the old one.
 GXVStatus ExternalDisplay::change_mode(u32 colour_id, u32 timing_id) {
   constexpr u32 kUntilDark = 200'000;  // in microseconds
   VideoInterface& video = pipe_.video_interface();
-  const auto old_mode = video.mode();
   uses_link_ = false;
   pipe_.on_display_lost(true);
   workloop_.commandSleep(&is_changing_mode_, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kUntilDark));
   log_error("%s: timingID: %d colorID: %d\n", "set_digital_out_mode_impl", timing_id, colour_id);
   if (video.set_mode(colour_id, timing_id)) return pipe_.on_mode_changed();
-  if (old_mode && video.set_mode(old_mode->colour.id, old_mode->timing.id))
-    static_cast<void>(pipe_.on_mode_changed());
+  if (video.is_link_ready()) static_cast<void>(pipe_.on_mode_changed());
   return GXV_REFUSED;
 }
 

@@ -105,18 +105,25 @@ void VideoInterfaceYOKA::on_power_controller_found(VelkoPYXAVPowerController& co
 // Wakes the built-in display as soon as its service exists, before the host does this.
 void VideoInterfaceYOKA::on_display_found(PYXAVService& display) { ignore(display.wakeDisplay()); }
 
-// Starts to use a link. Does not start the link of an external display that was just connected: the boot loader may
-// have started this link already, and its picture must continue.
-bool VideoInterfaceYOKA::plug_gated(Link* link) {
+// Does not start the link of an external display that was just connected: the boot loader may have started this link
+// already, and its picture must continue.
+bool VideoInterfaceYOKA::use_link(Link* link) {
   const bool keeps_link = !std::exchange(has_used_link_, true) && !is_built_in_;
-  if (!set_link(link) || !open_link() || !choose_timing_and_colour() ||
-      (!keeps_link && has_video_mode() && !link_->isLinkEnabled(kAvUpstream) && !start_link())) {
+  const bool is_used = set_link(link) && open_link() && choose_timing_and_colour() &&
+                       (keeps_link || !has_video_mode() || link_->isLinkEnabled(kAvUpstream) || start_link());
+  if (is_used)
+    update_link_active_state();
+  else
     close_link();
+  return is_used;
+}
+
+bool VideoInterfaceYOKA::plug_gated(Link* link) {
+  if (!use_link(link)) {
     link_ = nullptr;
     notify_connection_changed(false);
     return false;
   }
-  update_link_active_state();
   if (!link) return true;
   notify_connection_changed(true);
   if (is_external_ && has_video_mode())
@@ -295,9 +302,13 @@ bool VideoInterfaceYOKA::set_mode(u32 colour_id, u32 timing_id) {
       return false;
     }
     close_link();
-    colour_ = colour;
-    timing_ = timing;
-    return plug_gated(nullptr);
+    const auto old_colour = std::exchange(colour_, colour);
+    const auto old_timing = std::exchange(timing_, timing);
+    if (use_link(nullptr)) return true;
+    colour_ = old_colour;
+    timing_ = old_timing;
+    static_cast<void>(plug_gated(nullptr));
+    return false;
   });
 }
 

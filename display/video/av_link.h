@@ -54,8 +54,10 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void on_display_found(PYXAVService& display);
   void on_power_controller_found(VelkoPYXAVPowerController& controller);
 
-  // These functions must be called in the gate. plug_gated() starts to use a new link; if `link` is null, it continues
-  // with the current link in another mode.
+  // These functions must be called in the gate. use_link() opens a new link and starts it, unless no mode is selected. If
+  // `link` is null, it continues with the current link. plug_gated() does the same, and notifies the listener. If the
+  // link fails, the display counts as disconnected.
+  bool use_link(Link* link);
   bool plug_gated(Link* link);
   bool set_link(Link* link);
   bool open_link();

@@ -63,6 +63,7 @@ class VideoInterface : public RefCounted {
   virtual bool is_link_ready() const = 0;
   // Returns whether the panel must be lit by a separate call. Otherwise it lights up as soon as the link starts.
   virtual bool requires_light_up_call() const { return false; }
+  // Returns false if the link refuses the mode. The link then returns to its previous mode, if it had one.
   virtual bool set_mode(u32 colour_id, u32 timing_id) = 0;
   virtual bool is_display_connected() const { return is_link_ready(); }
   // Return the possible modes of the link. The lists are empty if the link does not report its modes.

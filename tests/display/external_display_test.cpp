@@ -8,7 +8,8 @@
 #include "host/display/property.h"
 
 namespace {
-constexpr u32 kTiming = 1000 + 396;  // ID of the television's mode with a width of 396 pixels
+constexpr u32 kTiming = 1000 + 396;      // ID of the television's mode with a width of 396 pixels
+constexpr u32 kUnreliable = 1000 + 400;  // ID of a mode whose link only starts once
 
 struct ExternalDisplay : testing::Test, host::DisplayMachine {
   ExternalDisplay() : DisplayMachine("tests/display/television") {
@@ -157,14 +158,29 @@ TEST_F(ExternalDisplay, IgnoresItsLinkUntilItHasAMode) {
   EXPECT_TRUE(shows_pictures());
 }
 
-// If a mode fails, the display counts as unplugged until it is plugged in again.
-TEST_F(ExternalDisplay, WorksAgainAfterAFailedModeAndReplugging) {
-  constexpr u32 kLost = 1000 + 400;
+TEST_F(ExternalDisplay, KeepsItsModeIfAnotherOneFails) {
   plug(true);
   driver.connect();
-  const u32 its_colour = colour();
-  for (int again = 0; again < 2; ++again)
-    EXPECT_EQ(driver.link.call(host_calls::set_digital_out_mode, its_colour, kLost), CallStatus(GXV_REFUSED));
+  EXPECT_EQ(set_mode(kUnreliable), CallStatus());
+  EXPECT_EQ(set_mode(kTiming), CallStatus());
+  EXPECT_EQ(set_mode(kUnreliable), CallStatus(GXV_REFUSED));
+  EXPECT_TRUE(shows_pictures());
+  // If the first mode fails, the host can select another one.
+  plug(false);
+  plug(true);
+  EXPECT_EQ(set_mode(kUnreliable), CallStatus(GXV_REFUSED));
+  EXPECT_EQ(set_mode(kTiming), CallStatus());
+  EXPECT_TRUE(shows_pictures());
+  EXPECT_EQ(driver.plug_events, (std::vector{true, false, true}));
+}
+
+// If the link fails when the display is switched on, the display counts as unplugged until it is plugged in again.
+TEST_F(ExternalDisplay, WorksAgainAfterAFailedStartAndReplugging) {
+  plug(true);
+  driver.connect();
+  EXPECT_EQ(set_mode(kUnreliable), CallStatus());
+  for (const bool on : {false, true}) driver.switch_power(on);
+  session.run_for(soc::kSecond / 10);
   EXPECT_EQ(driver.plug_events, (std::vector{true, false}));
   plug(false);
   plug(true);

@@ -46,7 +46,8 @@ class Cable : public PYXAVDevice {
   bool handleStart(ZLKService*) override { return true; }
 };
 
-constexpr u32 kLostWidth = 400;  // pictures of this width are lost on the cable, to simulate a failing mode
+// The link starts only once with pictures of this width, as with a bad cable.
+constexpr u32 kUnreliableWidth = 400;
 
 class Transmitter : public PYXAVController {
  public:
@@ -69,7 +70,9 @@ class Transmitter : public PYXAVController {
   bool getLinkStatus(const PYXAVDevice&, u32 kind) override { return kind == kAvVideo && is_running_; }
   IoStatus startLink(PYXAVDevice& device, LinkRecord& link) override {
     if (link.kind != kAvVideo) return PYXAVController::startLink(device, link);
-    if (!has_power_ || link.video.timing.axes[0].active == kLostWidth) return IoStatus::io_error;
+    if (!has_power_) return IoStatus::io_error;
+    if (link.video.timing.axes[0].active == kUnreliableWidth && std::exchange(is_cable_bad_, true))
+      return IoStatus::io_error;
     wait_in_open_gate(kLinkTraining);
     link_ = link;
     is_running_ = true;
@@ -101,7 +104,7 @@ class Transmitter : public PYXAVController {
   void wait_in_open_gate(u64 microseconds) { ignore(getWorkloop()->sleep(&link_, microseconds)); }
   static constexpr u64 kLinkTraining = 40'000, kTimePerByte = 90;  // in microseconds
 
-  bool has_power_ = true, is_running_ = false;
+  bool has_power_ = true, is_running_ = false, is_cable_bad_ = false;
   LinkRecord link_{.video = {}};
 };
 
@@ -109,7 +112,8 @@ class Transmitter : public PYXAVController {
 // television's own timings.
 void add_small_timings(ZLKArray& to) {
   constexpr u32 kBlank = 64, kRate = 60, kFirstId = 1000;
-  for (const auto& [width, height] : {std::pair{396u, 484u}, {576, 640}, {577, 484}, {kLostWidth, 484}}) {
+  for (const auto& [width, height] :
+       {std::pair{396u, 484u}, {576, 640}, {577, 484}, {kUnreliableWidth, 484}}) {
     TimingRecord record{};
     record.axes[0].active = width;
     record.axes[1].active = height;
