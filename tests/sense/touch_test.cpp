@@ -1099,6 +1099,29 @@ TEST_P(GestureTest, HostLearnsThatThePalmOnTheDisplayIsGone) {
   EXPECT_EQ(phase(), ContactPhase::lifted);
 }
 
+// While something touches the glass, the host puts the display to sleep. When it is lifted, the display must not wake.
+TEST_P(GestureTest, TouchesFromBeforeTheDisplaySleptMakeNoGestures) {
+  expect_touches();
+  u32 gestures = 0;
+  host.on_report = [&](const host::SensingReport& report) {
+    gestures += host::parse_gesture(report).has_value();
+  };
+  for (const double force : {1, 60}) {  // of a finger and of a palm
+    SCOPED_TRACE(force);
+    const double lifted = now() + 0.5;
+    machine.touch->scan([=](double seconds) {  // the force falls by half in 20 ms
+      const double left = force * std::exp2((lifted - std::max(seconds, lifted)) / 0.02);
+      return left < 0.05 ? std::vector<soc::Finger>{} : std::vector<soc::Finger>{{11, 15, left}};
+    });
+    machine.session.run_for(300 * soc::kMillisecond);
+    ASSERT_EQ(host::enable_gestures(host, true), IoStatus::ok);
+    machine.session.run_for(soc::kSecond);
+    EXPECT_EQ(gestures, 0u);
+    ASSERT_EQ(host::enable_gestures(host, false), IoStatus::ok);
+    machine.session.run_for(200 * soc::kMillisecond);
+  }
+}
+
 struct ForwardedTouches : testing::Test {
   ForwardedTouches() {
     machine.session.boot();

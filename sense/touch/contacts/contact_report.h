@@ -80,7 +80,8 @@ struct FrameReportHeader {
 #pragma pack(pop)
 static_assert(sizeof(FrameReportHeader) == 25);
 
-// A touch that wakes the display. A report with its contact follows.
+// A touch that wakes the display. A report with its contact follows. Touches that began before the host enabled gestures,
+// or while a palm covered the glass, make no gestures.
 //
 // Fast swipes are only reported if they are long, because the firmware needs at least five frames to recognise a swipe,
 // and frames are 17 ms apart. A vertical swipe needs 18 mm at 100 mm/s, 20 mm at 200 mm/s and 26 mm at 300 mm/s. A

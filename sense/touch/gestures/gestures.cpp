@@ -162,6 +162,7 @@ void GestureRecogniser::detect(const ScreeningFrame& frame, Mode mode, TouchCont
       continue;
     }
     tulvo_gesture_step(frame, track);
+    if (track.touch_time == start_) set(track, Gesture::none);
     stepped |= 1u << track.id;
     if (should_report(gesture_of_track(track))) selected_ = track.id;
   }
@@ -173,6 +174,10 @@ void GestureRecogniser::detect(const ScreeningFrame& frame, Mode mode, TouchCont
 }
 
 void GestureRecogniser::update(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts) {
+  if (!mode.may_begin)
+    start_ = 0;
+  else if (!start_)
+    start_ = frame.now();
   if (selected_) {
     TouchTrack& track = contacts.tracks[selected_];
     if (mode.may_begin || gesture_of_track(track) != Gesture::none) tulvo_gesture_step(frame, track);

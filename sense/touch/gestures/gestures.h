@@ -35,4 +35,7 @@ class GestureRecogniser {
   void detect(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts);
 
   u8 selected_ = 0;  // index of the gesture's track, or 0
+  // Time of the first frame in which gestures may begin, or 0. Its contacts make no gestures: they are fingers that were
+  // already on the glass, or what remains of a palm that is being lifted.
+  u32 start_ = 0;
 };
