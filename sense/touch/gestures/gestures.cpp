@@ -178,6 +178,8 @@ void GestureRecogniser::update(const ScreeningFrame& frame, Mode mode, TouchCont
     start_ = 0;
   else if (!start_)
     start_ = frame.now();
+  // A new contact can use the track of the last gesture. It needs detect(), which checks whether it is the only finger.
+  if (selected_ && contacts.tracks[selected_].frames == 1) tulvo_gesture_clear(contacts);
   if (selected_) {
     TouchTrack& track = contacts.tracks[selected_];
     if (mode.may_begin || gesture_of_track(track) != Gesture::none) tulvo_gesture_step(frame, track);

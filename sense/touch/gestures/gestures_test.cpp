@@ -73,4 +73,14 @@ TEST_F(GesturesTest, RequireASingleFinger) {
   EXPECT_EQ(std::ranges::find(states, tapped), states.end());
   EXPECT_EQ(gestures.selected_contact(contacts), nullptr);
 }
+
+// One of the two fingers uses the track of the finger that has just been lifted.
+TEST_F(GesturesTest, IgnoreTwoFingersRightAfterAHold) {
+  process_fingers_for(600, {{11, 15}});
+  process_fingers_for(48, {});
+  std::vector<std::vector<soc::Finger>> two(6, {{5, 6}, {17, 25}});
+  two.resize(12);
+  const auto states = follow(two);
+  EXPECT_EQ(std::ranges::find(states, tapped), states.end());
+}
 }  // namespace
