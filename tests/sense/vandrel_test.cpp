@@ -96,8 +96,8 @@ TEST_F(Vandrel, IsNotDelayedByHeartRateModesWithALowFrameRate) {
 }
 
 // During the slow measurements, the front end does not make the measurements for the continuous heart rate. The
-// firmware then estimates the heart rate from the wearer's motion, and still sends regular results.
-TEST_F(Vandrel, HeartRateIsEstimatedFromMotionDuringSlowMeasurements) {
+// firmware still sends regular results, but none of them is valid.
+TEST_F(Vandrel, HeartRateResultsContinueDuringSlowMeasurements) {
   constexpr u8 kContinuous = 1, kHeartRateResult = 0x80;
   set(kMode, {1});
   EXPECT_EQ(host.set(kTelurix, kMode, {kContinuous}).status, IoStatus::ok);

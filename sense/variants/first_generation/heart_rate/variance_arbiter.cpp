@@ -73,7 +73,12 @@ u32 VarianceArbiter::add(const ArbiterFrame& frame) {
 
 // Advances by one frame with the values in `current_`.
 void VarianceArbiter::process_current_frame() {
-  if (!current_.skips_network) ++state_.warm_up;
+  ++state_.warm_up;
+  if (current_.skips_network) {
+    // The earlier heart rate must not be selected as a new result, neither now nor after the light has returned.
+    estimate_.confidence = -1;
+    state_.warm_up = 0;
+  }
   state_.bins.count_frame(kFramesPerSecond);
   if (current_.time - last_frame_time_ > kMaxFrameGapTicks) variance_tracker_reset();
   last_frame_time_ = current_.time;

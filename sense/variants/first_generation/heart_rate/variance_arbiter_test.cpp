@@ -77,6 +77,19 @@ TEST_F(Arbiter, ResultsAreInvalidWhileTheWristMoves) {
   EXPECT_EQ(+result.spread, static_cast<u32>(0.01f * (1 << 24)));
 }
 
+// The light is missing while another device's measurement uses the front end. Here, it returns with the last frame of a
+// five-second window.
+TEST_F(Arbiter, IgnoresTheEarlierHeartRateAfterMissingLight) {
+  run(160);
+  frame.skips_network = true;
+  EXPECT_EQ(run(40).front().confidence, 0);
+  run(39);
+  frame.skips_network = false;
+  const ArbiterResult result = run(1).front();
+  EXPECT_EQ(result.valid, 0);
+  EXPECT_EQ(result.confidence, 0);
+}
+
 TEST_F(Arbiter, FlagsResultsWithTooManyUnusableFrames) {
   run(160);
   frame.number += 11;
