@@ -96,6 +96,8 @@ IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& 
     default: RHUNE_ERROR("[GR] RngCmplt unexpected reason 0x%x. Tkt: %d", reason, request.ticket);
   }
   if (is_wanted) state_ = has_completed ? State::stopped : State::waiting_for_trigger;
+  // The next advertisement starts the session again.
+  if (is_wanted && !has_completed && wanted_subrate_) resumption_ = SubrateAfterRestart::apply_requested;
   if (restarts_)
     has_unreported_end_ = true;
   else if (has_completed || !is_wanted)

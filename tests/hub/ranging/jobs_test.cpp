@@ -784,6 +784,27 @@ TEST_F(RangingTest, ReportsTheMeasurementRateAfterItCouldNotBeRestored) {
   EXPECT_EQ(report_count(), 3);
 }
 
+// The radio ends the session because the other device is out of range. The session continues when it has returned.
+TEST_F(RangingTest, AContinuedSessionKeepsItsMeasurementRate) {
+  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  run(150);
+  EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
+  run(300);
+  EmulatedRadioPacket packet{.what = 1, .body = {}};
+  const RangeCompleteEvent end{.session = 0, .reason = kRadioSyncTimeout};
+  std::memcpy(packet.body, &end, sizeof end);
+  EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
+  ranging.others.clear();
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  run(300);
+  EXPECT_EQ(std::ranges::count(ranging.others, HostReportKind::subrate, &RhuneHostReport::kind), 1);
+  ranging.ranges.clear();
+  run(2'000);
+  EXPECT_EQ(ranging.ranges.size(), 10u);
+}
+
 // The host stops the job while its session restarts because this device's address has changed.
 TEST_F(RangingTest, ReportsANewMeasurementRateAfterAStop) {
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
