@@ -108,6 +108,7 @@ void VelkoBEVRhuneSupervisor::onRhuneStateUpdate(u32 state) {
   scheduler_.resetAllTasks();
   radio_.clearCommandQueue();  // the radio will not answer earlier commands
   clocks_.clear();
+  must_report_readiness_ |= sleep_blockers_ != 0;  // some of the jobs cannot start until then
 }
 
 void VelkoBEVRhuneSupervisor::onRhuneDidOpenUserClient() {

@@ -346,6 +346,19 @@ TEST_F(RangingTest, AJobEndedByARestartOfTheRadioWaitsForTheHost) {
   EXPECT_EQ(machine.board.ranging_radio.session_count(), 0u);
 }
 
+// Until the clocks are synchronised again, the hub refuses to start the job.
+TEST_F(RangingTest, TheHostKnowsWhenItCanStartAJobAfterTheRadiosRestart) {
+  EXPECT_EQ(ranging.request(1, Ranging::kKeyBasedSessionKind), IoStatus::ok);
+  machine.board.ranging_radio.reset();
+  run(1);
+  ranging.open();
+  EXPECT_EQ(ranging.start(1, 1), IoStatus::error);
+  ranging.others.clear();
+  ASSERT_TRUE(machine.session.run_until([&] { return !ranging.others.empty(); }));
+  EXPECT_EQ(ranging.others[0].kind, HostReportKind::clocks);
+  EXPECT_EQ(ranging.start(1, 1), IoStatus::ok);
+}
+
 TEST_F(RangingTest, AJobStartsOnTimeAfterTheRadiosRestart) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
   machine.board.ranging_radio.reset();
