@@ -5,7 +5,7 @@
 // Creates a job. It replaces an existing job with the same ticket.
 IoStatus create_job(const ServiceRequest& request, const JobContext& context);
 BEVRhuneJob* findJobByTicket(u16 ticket);
-// Finds a key-based job by the session ID in its request. If several jobs have this ID, prefers the one that is ranging.
+// Finds a key-based job by the session ID in its request. If several jobs have the ID, returns the job that is ranging.
 BEVRhuneJob* findTovikJobBySessionId(u32 uwb_session);
 bool removeJobByTicket(u16 ticket);
 void remove_unwanted_jobs(bool (*is_wanted)(const BEVRhuneJob& job));

@@ -347,7 +347,7 @@ TEST_F(RangingTest, AJobEndedByARestartOfTheRadioWaitsForTheHost) {
 }
 
 // Until the clocks are synchronised again, the hub refuses to start the job.
-TEST_F(RangingTest, TheHostKnowsWhenItCanStartAJobAfterTheRadiosRestart) {
+TEST_F(RangingTest, ReportsSynchronisedClocksAfterTheRadiosRestart) {
   EXPECT_EQ(ranging.request(1, Ranging::kKeyBasedSessionKind), IoStatus::ok);
   machine.board.ranging_radio.reset();
   run(1);
