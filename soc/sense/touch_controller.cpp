@@ -1,5 +1,7 @@
 #include "soc/sense/touch_controller.h"
 
+#include <utility>
+
 namespace soc {
 
 TouchController::TouchController(ChipInterface& chip, SignalCallback on_signal, u32 rows, u32 header_words)
@@ -84,7 +86,7 @@ SequencerLink::Result TouchController::execute(u32 word, const SerialSettings& s
   if (sent_.size() == header_words_ && !is_starting_)
     outgoing_ = answer_transfer({reinterpret_cast<const u8*>(sent_.data()), sent_.size() * sizeof(u32)});
   received.push_back(answer);
-  return {true, settings.bits * settings.bit};
+  return {true, settings.bits * settings.bit + std::exchange(delay, 0)};
 }
 
 void TouchController::end() {

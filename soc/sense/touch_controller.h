@@ -35,6 +35,7 @@ class TouchController : public SequencerLink {
   TouchGlass glass;
   double warmth = 0;       // counts that are added to each node, if the controller reports absolute values
   bool is_silent = false;  // answers no requests
+  Time delay = 0;          // by which the next transfer takes longer than usual
   bool requests_touch_state = false;  // whether each frame asks if the firmware has detected touches in it
   bool cuts_packets = false;          // on the raw glass: ends each block with a part of a packet
   std::map<u8, Bytes> set;            // latest data written to each report

@@ -475,6 +475,16 @@ TEST_P(TouchControllerTest, TouchesWorkAfterARestartWithASilentController) {
   EXPECT_GT(contacts, 8u);
 }
 
+TEST_P(TouchControllerTest, AnswersRequestsAfterATransferThatTookTooLong) {
+  constexpr u64 kTimeLimit = 0x3C;
+  machine.serial_interface.set(kTimeLimit, 0);  // for one transfer; several in a row can take longer
+  expect_touches();
+  machine.touch->delay = 25 * soc::kMillisecond;
+  host.set(kTouch, 0x4C, {1});
+  EXPECT_EQ(host.set(kTouch, 0x4C, {2}).status, IoStatus::ok);
+  EXPECT_EQ(machine.touch->set[0x4C], Bytes{2});
+}
+
 // The firmware must not mistake a busy link to the touch controller for a broken one.
 TEST_P(TouchControllerTest, IsNotResetWhileItsLinkIsBusy) {
   expect_touches();

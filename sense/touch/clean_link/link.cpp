@@ -103,7 +103,10 @@ bool transfer(CleanGlassPacket::TransferPhase phase) {
   constexpr s64 kTimeout = 20'000;
   control_buffers.sent.phase = phase;
   control.run();
-  return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.result_count();
+  // Without a result, the signal belongs to an earlier transfer that ended after its time limit.
+  while (KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK)
+    if (control.result_count()) return true;
+  return false;
 }
 
 std::optional<IoStatus> try_send_control_request() {
