@@ -106,6 +106,6 @@ IoStatus AmplifierCalibration::configureAmpBPEOverRide() const {
 IoStatus AmplifierCalibration::restore_common_circuit_settings() const {
   if (has_hall_sensor)
     if (const IoStatus status = configure_hall_sensor(); status != IoStatus::ok) return status;
-  if (has_protection) ignore(configureAmpBPEOverRide());
+  if (has_own_protection()) ignore(configureAmpBPEOverRide());
   return IoStatus::ok;
 }

@@ -34,6 +34,8 @@ class AmplifierCalibration {
   IoStatus restore_common_circuit_settings() const;
 
   bool uses_variant_settings() const { return variant[5] == 1; }
+  // Returns whether the host has set `protection`, directly or by selecting the alternative settings.
+  bool has_own_protection() const { return has_protection || uses_variant_settings(); }
 
   std::array<u8, kHallSensorRecordSize> hall_sensor{};
   std::array<u8, kAmplifierVariantRecordSize> variant{};

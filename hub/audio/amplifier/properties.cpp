@@ -32,7 +32,7 @@ IoStatus AmplifierChip::set_variant_record(AmplifierChip& self, Bytes data) {
   const IoStatus status = self.calibration_.store_amplifier_variant_record(data);
   if (status != IoStatus::ok) return status;
   self.apply_boost();
-  if (self.calibration_.has_protection || self.calibration_.uses_variant_settings()) self.apply_protection();
+  if (self.calibration_.has_own_protection()) self.apply_protection();
   return status;
 }
 

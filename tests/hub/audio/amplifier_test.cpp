@@ -340,16 +340,21 @@ TEST_F(UnresponsiveAmplifier, WorksOnceItsResetIsReleased) {
   EXPECT_TRUE(can_tap());
 }
 
+// Selects the alternative settings of the boost converter and of the brown-out protection.
+struct [[gnu::packed]] VariantRecord {
+  u32 tag = 'zand';
+  u8 version = 1, selection = 1;
+  u16 unused = 0, sum = 0;
+  VariantRecord() {
+    for (const std::byte byte : bytes_of(*this).first(8))
+      sum = static_cast<u16>(sum - std::to_integer<u16>(byte));
+  }
+};
+
 TEST_F(Amplifier, UsesItsCalibration) {
   const std::array<u32, 5> boost{1, 2, 3, 4, 5}, variant_boost{6, 7, 8, 9, 10};
   const std::array<u32, 3> protection{11, 12, 13}, variant_protection{14, 15, 16};
-  struct [[gnu::packed]] {
-    u32 tag = 'zand';
-    u8 version = 1, selection = 1;
-    u16 unused = 0, sum = 0;
-  } variant;
-  for (u64 i = 0; i < 8; ++i)
-    variant.sum = static_cast<u16>(variant.sum - std::to_integer<u8>(bytes_of(variant)[i]));
+  VariantRecord variant;
   const auto values = [&](std::initializer_list<u32> registers) {
     std::vector<u32> found;
     for (const u32 number : registers) found.push_back(chip.get(number));
@@ -382,9 +387,17 @@ TEST_F(Amplifier, UsesItsCalibration) {
 }
 
 // The host sends the calibration before the amplifier has started. Later, the amplifier is reset while the host sleeps.
-TEST_F(UnresponsiveAmplifier, UsesCalibrationThatArrivedWhileItWasOff) {
+// The settings of its brown-out protection are either sent directly, or selected by the variant record.
+struct CalibrationThatArrivedEarly : UnresponsiveAmplifier, testing::WithParamInterface<bool> {};
+TEST_P(CalibrationThatArrivedEarly, IsUsedAfterEachStartOfTheAmplifier) {
   const std::array<u32, 3> protection{11, 12, 13};
-  ASSERT_EQ(set(305, protection), IoStatus::ok);
+  if (GetParam()) {
+    ASSERT_EQ(set(306, std::array<u32, 5>{}), IoStatus::ok);
+    ASSERT_EQ(set(307, protection), IoStatus::ok);
+    ASSERT_EQ(set(308, VariantRecord{}), IoStatus::ok);
+  } else {
+    ASSERT_EQ(set(305, protection), IoStatus::ok);
+  }
   connect();
   EXPECT_EQ(chip.get(kProtection), protection[0]);
   machine.driver.stop();
@@ -396,6 +409,7 @@ TEST_F(UnresponsiveAmplifier, UsesCalibrationThatArrivedWhileItWasOff) {
   run(10 * soc::kMillisecond);
   EXPECT_EQ(chip.get(kProtection), protection[0]);
 }
+INSTANTIATE_TEST_SUITE_P(Variant, CalibrationThatArrivedEarly, testing::Bool());
 
 // After a short power loss, the amplifier drives the haptic motor again, with its calibration and stored waveforms.
 TEST_F(Amplifier, IsConfiguredAgainAfterItsRestart) {
