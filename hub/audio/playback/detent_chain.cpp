@@ -40,8 +40,16 @@ class DetentChain final : public AudioChain {
     if (wanted < AudioState::idle) return IoStatus::bad_argument;
     const u32 amplifier = std::min(channelIndexForKey(request.amplifier), kUnknownAmplifierIndex);
     // The haptics manager's requests have a callback, and the host's requests have none.
-    AudioState& requested = requested_states_[request.completion ? amplifier : kFirstHostIndex + amplifier];
+    const auto first_index = [](const auto& request) { return request.completion ? 0 : kFirstHostIndex; };
+    const std::span requested_by_client =
+        std::span(requested_states_).subspan(first_index(request), kFirstHostIndex);
+    AudioState& requested = requested_by_client[amplifier];
     const AudioState before = std::exchange(requested, std::min(wanted, AudioState::powered));
+    // A client ends its own playback when it withdraws its last request for power, even if the other client still needs
+    // power.
+    if (is_playing_ && first_index(request) == first_index(request_) && before == AudioState::powered &&
+        std::ranges::max(requested_by_client) < AudioState::powered)
+      finish(IoStatus::aborted);
     const IoStatus status = apply_requested_states(wanted);
     if (status != IoStatus::ok && wanted > before) {
       requested = before;

@@ -115,6 +115,26 @@ TEST_F(Haptics, EndWhenTheAmplifierIsSwitchedOff) {
   EXPECT_EQ(taps.size(), 2u);
 }
 
+// The wearer turns the crown while the host stops an alarm. The haptics manager then still needs the amplifier for a
+// short time.
+TEST_F(Haptics, TheHostCanEndItsTapAfterAClick) {
+  const PlayAssetRequest click{.client = kHapticsDetent, .gains = {1 << 16, 0}, .assets = {0, kNoAsset}};
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  ASSERT_EQ(haptics.tap(1), IoStatus::ok);
+  machine.session.run_for(20 * soc::kMillisecond);
+  ASSERT_EQ(machine.driver.service("bev-haptics-manager").command(kPlayAsset, bytes_of(click)).status,
+            IoStatus::ok);
+  machine.session.run_for(5 * soc::kMillisecond);
+  ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
+  const soc::Time now = machine.chip.now();
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  machine.session.run_for(10 * soc::kMillisecond);
+  EXPECT_EQ(haptics.tap(0), IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  ASSERT_EQ(taps.size(), 2u);
+  EXPECT_LE(taps[0].end, now);
+}
+
 TEST_F(Haptics, ARefusedRequestDoesNotBlockTheNextOne) {
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   EXPECT_EQ(haptics.tap(20), IoStatus::bad_argument);
