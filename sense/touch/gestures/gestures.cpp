@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "sense/touch/contacts/edge_origin.h"
 
@@ -162,7 +163,7 @@ void GestureRecogniser::detect(const ScreeningFrame& frame, Mode mode, TouchCont
       continue;
     }
     tulvo_gesture_step(frame, track);
-    if (track.touch_time == start_) set(track, Gesture::none);
+    if (track.touch_time == old_touch_time_) set(track, Gesture::none);
     stepped |= 1u << track.id;
     if (should_report(gesture_of_track(track))) selected_ = track.id;
   }
@@ -174,10 +175,9 @@ void GestureRecogniser::detect(const ScreeningFrame& frame, Mode mode, TouchCont
 }
 
 void GestureRecogniser::update(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts) {
-  if (!mode.may_begin)
-    start_ = 0;
-  else if (!start_)
-    start_ = frame.now();
+  constexpr u32 kMaxFrameInterval = 100;  // in milliseconds; after a longer pause, a finger is a new one
+  const bool could_begin = std::exchange(could_begin_, mode.may_begin);
+  if (mode.may_begin && !could_begin && frame.interval() <= kMaxFrameInterval) old_touch_time_ = frame.now();
   // A new contact can use the track of the last gesture. It needs detect(), which checks whether it is the only finger.
   if (selected_ && contacts.tracks[selected_].frames == 1) tulvo_gesture_clear(contacts);
   if (selected_) {

@@ -8,8 +8,6 @@
 
 namespace {
 struct GesturesTest : testing::Test, SimulatedTouchScreen {
-  GesturesTest() { process_fingers({}); }  // fingers in the first frame make no gestures
-
   // Returns the successive gesture states of the first track.
   std::vector<Gesture> follow(const std::vector<std::vector<soc::Finger>>& frames) {
     std::vector<Gesture> states;
