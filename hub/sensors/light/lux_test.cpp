@@ -60,9 +60,10 @@ TEST(WindowAverage, WeightsValuesByTheirDuration) {
   light.add({4}, 180);
   light.add({9}, 200);
   EXPECT_FLOAT_EQ(light.pop_average(100, 200)[0], 1.4f);
-  EXPECT_EQ(light.pop_average(200, 300)[0], 4) << "nothing new";
-  light.add({2}, 350);
-  EXPECT_EQ(light.pop_average(300, 400)[0], 3) << "half of the time 4";
+  EXPECT_EQ(light.pop_average(200, 300)[0], 9) << "since the end of the previous window";
+  EXPECT_EQ(light.pop_average(300, 400)[0], 9) << "nothing new";
+  light.add({3}, 450);
+  EXPECT_EQ(light.pop_average(400, 500)[0], 6) << "half of the time 9";
   for (u32 time = 400; time < 600; ++time) light.add({1}, time);
   light.add({7}, 600);
   EXPECT_EQ(light.pop_average(700, 800)[0], 7) << "the last of more values than can be stored";

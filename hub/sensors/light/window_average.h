@@ -13,8 +13,8 @@ class WindowAverage {
 
   void add(const Values& what, u64 time) { entries_.push({what, time}); }
 
-  // Returns the average over a window, and removes all stored values. Values from the end of the window or later are
-  // ignored. If nothing is stored, returns the last value.
+  // Returns the average over a window, and removes the stored values, except those from the end of the window or later.
+  // If nothing is stored, returns the last value.
   Values pop_average(u64 start, u64 end) {
     if (entries_.is_empty()) return last_.values;
     Values sum{};
@@ -24,9 +24,12 @@ class WindowAverage {
       const float part = static_cast<float>(time - from) / static_cast<float>(end - start);
       for (u32 i = 0; i < count; ++i) sum[i] += last_.values[i] * part;
     };
-    while (!entries_.is_empty()) {
+    for (u32 left = entries_.count(); left > 0; --left) {
       const Entry entry = entries_.pop_oldest();
-      if (entry.time >= end) continue;
+      if (entry.time >= end) {
+        entries_.push(entry);
+        continue;
+      }
       add_until(entry.time);
       last_ = entry;
     }
