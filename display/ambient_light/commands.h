@@ -23,9 +23,8 @@
 // coprocessor, write the property again.
 //
 // After kLTQCommandALSSConfig and kLTQCommandALSSEnable, the display reports its own light to the always-on processor
-// with each frame. The always-on processor subtracts this light from the measured ambient light. The display sends no
-// report when the panel becomes dark, so until the next frame, the ambient light is too low by the light of the last
-// picture. To avoid this, show a black picture before you switch the display off.
+// with each frame, and when the panel becomes dark. The always-on processor subtracts this light from the measured
+// ambient light.
 //
 // A change to a darker brightness can take five seconds. It has 10 to 60 steps a second, and each step wakes the
 // coprocessor two to four times, even if the display is off. kLTQCommandAOTState with 0 avoids this.

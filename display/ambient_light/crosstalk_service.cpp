@@ -55,6 +55,15 @@ class LTQXTalkService : public LTQService {
   void enable(bool on) {
     als_function(on ? kEnableLightStatistics : kDisableLightStatistics, 0, 0);
     is_enabled_ = on;
+    // Otherwise, the always-on processor would subtract the light of the last frame from now on.
+    if (!on) report(0, _ksq_timebase_now());
+  }
+
+  void report(float estimate, u64 time) {
+    constexpr float kMax = 32767;
+    const LTQ::CrosstalkRecord record{static_cast<s32>(std::clamp(estimate, -kMax, kMax) * 65536), time};
+    queue_->enqueue(
+        [this, record] { parent_->handleCommand(LTQ::kLTQCommandXTalkResult, bytes_of(record)); });
   }
 
   void restart_measurement() {
@@ -134,13 +143,8 @@ class LTQXTalkService : public LTQService {
     }
     const float calibration_nits = crosstalk ? dbv_to_nits(crosstalk->calibration_dbv) : 0;
     if (calibration_nits == 0) return;
-    constexpr float kMax = 32767;
-    const float estimate_crosstalk =
-        crosstalk->estimate_crosstalk(frame.sums, brightness_->getLastNits() / calibration_nits);
-    const LTQ::CrosstalkRecord record{static_cast<s32>(std::clamp(estimate_crosstalk, -kMax, kMax) * 65536),
-                                      frame.time};
-    queue_->enqueue(
-        [this, record] { parent_->handleCommand(LTQ::kLTQCommandXTalkResult, bytes_of(record)); });
+    report(crosstalk->estimate_crosstalk(frame.sums, brightness_->getLastNits() / calibration_nits),
+           frame.time);
   }
 
   LTQService* parent_ = nullptr;

@@ -65,27 +65,37 @@ TEST_F(Watch, AdaptsItsBrightnessToTheAmbientLight) {
   EXPECT_NEAR(nits(), 16.5, 1);
 }
 
-// The light sensor is behind the display, so it also measures the light of the displayed pictures.
-TEST_F(Watch, IgnoresTheDisplaysOwnLight) {
-  constexpr u32 kAlwaysOn = 1, kCalibrationLevel = 1000;
-  display.driver.connect();
-  EXPECT_EQ(brightness().command(kLTQCommandAOTState, bytes_of(kAlwaysOn)).status, IoStatus::ok);
-  LightStatisticsRecord record{.rectangles_used = 1,
-                               .calibration_dbv = kCalibrationLevel,
-                               .weights = {10 << 16},
-                               .colours = {54, 183, 19},
-                               .rectangles = {{100, 100, 10, 20}}};
-  EXPECT_EQ(brightness().command(kLTQCommandALSSConfig, bytes_of(record)).status, IoStatus::ok);
-  EXPECT_EQ(brightness().command(kLTQCommandALSSEnable).status, IoStatus::ok);
-  sensor.lux = 230;
-  start_sensor();
-  const auto lux_while_showing = [&](u32 colour) {
+struct WatchWithOwnLight : Watch {
+  WatchWithOwnLight() {
+    constexpr u32 kAlwaysOn = 1, kCalibrationLevel = 1000;
+    display.driver.connect();
+    EXPECT_EQ(brightness().command(kLTQCommandAOTState, bytes_of(kAlwaysOn)).status, IoStatus::ok);
+    const LightStatisticsRecord record{.rectangles_used = 1,
+                                       .calibration_dbv = kCalibrationLevel,
+                                       .weights = {10 << 16},
+                                       .colours = {54, 183, 19},
+                                       .rectangles = {{100, 100, 10, 20}}};
+    EXPECT_EQ(brightness().command(kLTQCommandALSSConfig, bytes_of(record)).status, IoStatus::ok);
+    EXPECT_EQ(brightness().command(kLTQCommandALSSEnable).status, IoStatus::ok);
+    sensor.lux = 230;
+    start_sensor();
+  }
+  u16 measure() {
+    simulation.run_for(500 * soc::kMillisecond);
+    return Reader(hub.driver.service("als").reports.back().data).read<HMX_light_sample>().lux;
+  }
+  u16 lux_while_showing(u32 colour) {
+    u16 lux = 0;
     for (u32 i = 0; i < 4; ++i) {
       display.driver.show({}, colour ^ i % 2);
-      simulation.run_for(500 * soc::kMillisecond);
+      lux = measure();
     }
-    return Reader(hub.driver.service("als").reports.back().data).read<HMX_light_sample>().lux;
-  };
+    return lux;
+  }
+};
+
+// The light sensor is behind the display, so it also measures the light of the displayed pictures.
+TEST_F(WatchWithOwnLight, IgnoresTheDisplaysOwnLight) {
   EXPECT_NEAR(lux_while_showing(0), 230, 1);
   // The white picture's part of the measured light: 200 pixels with weight 10.
   const double white = 10 * 200 * nits() / 1000;
@@ -101,5 +111,15 @@ TEST_F(Watch, IgnoresTheDisplaysOwnLight) {
                                                           host::to_display_bytes(measured)),
             IoStatus::ok);
   EXPECT_NEAR(lux_while_showing(0xFF'FFFF), 230 - white * 1000 / 600, 1);
+}
+
+TEST_F(WatchWithOwnLight, MeasuresTheFullAmbientLightWhileTheDisplayIsOff) {
+  EXPECT_LT(lux_while_showing(0xFF'FFFF), 200);
+  display.driver.switch_power(false);
+  EXPECT_NEAR(measure(), 230, 1);
+  display.driver.switch_power(true);
+  EXPECT_LT(lux_while_showing(0xFF'FFFF), 200);
+  EXPECT_EQ(brightness().command(kLTQCommandALSSDisable).status, IoStatus::ok);
+  EXPECT_NEAR(measure(), 230, 1) << "the display no longer reports its light";
 }
 }  // namespace

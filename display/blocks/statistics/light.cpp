@@ -88,6 +88,12 @@ void UPBlock_ALSS_v1::int_handler(u32, u32 frame) {
   if (std::exchange(last_frame_sent_, frame) != frame) send_data(time, frame);
 }
 
+void UPBlock_ALSS_v1::on_panel_stopped() {
+  sums_ = {};
+  last_counter_ = kNoFrame;
+  send_data(_ksq_timebase_now(), kNoFrame);
+}
+
 void UPBlock_ALSS_v1::send_data(u64 time, u32 frame) {
   if (!is_capturing_ || !is_for_sensor_ || !callback_) return;
   CapturedFrame& capture = captures_[next_capture_];

@@ -20,6 +20,7 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   bool is_ready(ActiveRegion& region) override;
   u32 int_mask() const override { return kFrameStartedInterruptMask; }
   void int_handler(u32 status, u32 frame) override;
+  void on_panel_stopped();  // reports that the panel emits no light until the next frame
 
   // Handles a request of the light sensor's service.
   GXVStatus alss_handler(u64 function, u64 data, u64 context);

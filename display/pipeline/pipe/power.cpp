@@ -75,6 +75,7 @@ void UPPipe::on_panel_stopped() {
   burn_in_.end_measurement();
   end_picture_statistics();
   vsh_.abort_measurement();
+  light_.on_panel_stopped();
 }
 
 // Waits until the last frame is complete. From then on, register values are written immediately, because there is no
