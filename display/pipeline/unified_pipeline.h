@@ -122,8 +122,7 @@ class UnifiedPipeline final : public Gexpo,
   void reset_display_gated();       // resets the display and programs all registers again
   void emergency_shutdown_gated();  // called when the display's controller hangs
   bool is_swap_pending() const override { return presenter_.pending(); }
-  // Called when a frame is due. Switches the display on again.
-  void wake_for_frame() override { sleep_.wake_for_frame(); }
+  void on_wake_up_time() { pacing_.on_wake_up_time(); }  // called shortly before a frame is due
   bool is_adjacent_to_pause(u32 swap_id) const { return pacing_.is_adjacent_to_pause(swap_id); }
   void schedule_swaps() override { pacing_.schedule_swaps(); }
 
@@ -176,6 +175,7 @@ class UnifiedPipeline final : public Gexpo,
   bool is_host_asleep() const override { return is_aot_active(); }
   void set_wake_up_time(u64 time) override { pipe_.set_wake_up_time(time); }
   void sleep_until_next_frame() override { sleep_.sleep_until_next_frame(); }
+  void wake_for_frame() override { sleep_.wake_for_frame(); }
   GXVStatus submit_internal_swap(u32 intent) override {
     return Gexpo::submit_internal_swap(intent, pacing_.submission_time(intent, presenter_.pending()),
                                        waits_for_presentation_times());

@@ -111,6 +111,22 @@ TEST_F(SleepingHost, LinkToThePanelTurnsOffAsSoonAsTheHostSleeps) {
   EXPECT_TRUE(driver.wait(driver.show({}, 3)).is_shown);
 }
 
+// While the display is on, the pipe receives a frame up to 50 ms before it is due. The timer that wakes the display for
+// this frame expires later, and must not keep the display on.
+TEST_F(SleepingHost, LinkToThePanelTurnsOffAfterAnEarlyFrame) {
+  for (soc::Time delay = 90 * soc::kMillisecond; delay < soc::kSecond / 7; delay += 10 * soc::kMillisecond) {
+    EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+    queue_frame(2, delay);
+    queue_frame(3, delay + 60 * soc::kMillisecond);
+    driver.link.call(host_calls::quiesce, false);
+    set_host_power_state(KSQ_POWER_SLEEP);
+    machine.session.run_for(soc::kSecond / 2);
+    EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);
+    EXPECT_FALSE(machine.link.is_up()) << delay;
+    set_host_power_state(KSQ_POWER_ON);
+  }
+}
+
 // Another client than the host's driver may change the brightness. The panel must not wait for the next frame to apply
 // it.
 TEST_F(SleepingHost, NewBrightnessIsAppliedImmediately) {

@@ -112,8 +112,7 @@ void UPPipe::set_wake_up_time(u64 time) {
 
 void UPPipe::on_wake_up() {
   PYXExpert::instance()->disarmWakeTimer();
-  if (framebuffer_.aot_enabled()) framebuffer_.schedule_swaps();
-  framebuffer_.wake_for_frame();
+  framebuffer_.on_wake_up_time();
   framebuffer_.kick_swap_begin();
 }
 

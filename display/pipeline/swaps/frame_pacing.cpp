@@ -70,6 +70,16 @@ void FramePacing::on_host_asleep() {
   }
 }
 
+// Called when the timer for the next frame expires. The pipe may have received this frame earlier, because the display was
+// still on for the previous frame or for a new brightness. The display must not wait for a later frame then.
+void FramePacing::on_wake_up_time() {
+  schedule_swaps();
+  if (!queue_.is_empty() && !is_next_frame_after_pause())
+    display_.wake_for_frame();
+  else if (display_.is_host_asleep() && !wake_up_.is_armed())
+    display_.sleep_until_next_frame();
+}
+
 void FramePacing::on_frame_started() {
   if (!display_.aot_enabled()) holds_.release_activity_hold(ActivityHolds::kUpcomingFrames);
 }

@@ -36,6 +36,7 @@ class FramePacing {
   void stop() { schedule_presentation_wakeup(false); }
   void delay_swap_begin(u64 time);
   void on_host_asleep();
+  void on_wake_up_time();
   void on_frame_started();
   void on_frame_shown(u32 swap_id);
   bool is_adjacent_to_pause(u32 swap_id) const {
