@@ -164,6 +164,7 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketReco
   if (!status) return IoStatus::ok;
   constexpr u16 kFirst = 0x42;
   if (status == kRadioSameSubrate) subrate_ = wanted_subrate_;
+  wanted_subrate_ = subrate_;  // a restart of the session must not apply the refused subrate
   constexpr const char* kReasons[] = {"#throttle [GR] invalid subrate",
                                       "[GR] Subrate failed - session is not active",
                                       "[GR] Subrate already pending", "[GR] Subrate already effective"};

@@ -721,6 +721,15 @@ TEST_F(RangingTest, BluetoothAddressChangeDoesNotResetTheMeasurementRate) {
   begin(10);
   EXPECT_EQ(count(), 10u);
 
+  machine.board.ranging_radio.fault = [](u32 command) {
+    return command == kRadioSubrate ? soc::RangingRadio::Fault::refused : soc::RangingRadio::Fault::none;
+  };
+  EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 3})).status, IoStatus::ok);
+  run(10);
+  machine.board.ranging_radio.fault = nullptr;
+  for (int i = 0; i < 2; ++i) begin(12);
+  EXPECT_EQ(count(), 10u) << "a refused rate has no later effect";
+
   machine.board.ranging_radio.lateness = 50 * soc::kMillisecond;
   machine.board.ranging_radio.fault = [](u32 command) {
     return command == kEnableGeneralizedRanging ? soc::RangingRadio::Fault::late
