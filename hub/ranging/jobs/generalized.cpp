@@ -27,10 +27,10 @@ IoStatus BEVGeneralizedRangingJob::startJob(const RangingTrigger& trigger) {
 
 IoStatus BEVGeneralizedRangingJob::stopJob() {
   restarts_ = restarts_after_stop_ = false;
-  wanted_subrate_ = 0;
-  resumption_ = SubrateAfterRestart::none;
   bool is_done;
-  return stop_session(true, is_done);
+  const IoStatus status = stop_session(true, is_done);
+  if (status == IoStatus::ok) wanted_subrate_ = 0;
+  return status;
 }
 
 IoStatus BEVGeneralizedRangingJob::stop_session(bool notifies_host, bool& is_done) {
@@ -247,10 +247,13 @@ void BEVGeneralizedRangingJob::begin(const RhuneAdvertisementEvent& event) {
 bool BEVGeneralizedRangingJob::schedule_session(RhuneSchedulerTask& task, u64 start, u32 uncertainty) {
   const bool is_restart = std::exchange(restarts_, false);
   const IoStatus status = context_.scheduler.runTask(task, start, uncertainty);
-  if (status != IoStatus::ok)
+  if (status != IoStatus::ok) {
     report_error(RangingStatus::task_not_spawned, RangingErrorDetail::task_not_run, static_cast<u32>(status));
-  else if (!is_restart)
+  } else if (!is_restart) {
+    subrate_ = 0;
+    resumption_ = wanted_subrate_ ? SubrateAfterRestart::apply_requested : SubrateAfterRestart::none;
     publish_event(RhuneJobEvent::started, 2);
+  }
   return status == IoStatus::ok;
 }
 

@@ -56,7 +56,8 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   // The host can request a subrate, so that the session measures less often. A restarted session begins at the full
   // rate. These values say what to do after its first measurement:
   // `restore`: restore the subrate from before the restart, without notifying the host.
-  // `apply_requested`: apply the host's latest subrate, which was not in effect before the restart, and notify it.
+  // `apply_requested`: apply the host's latest subrate, and notify the host, because this subrate was not in effect
+  // before the restart, or because the restart was reported as a new session.
   // `report_full_rate`: only notify the host, because its latest request was for the full rate.
   enum class SubrateAfterRestart : u8 { none, restore, apply_requested, report_full_rate };
   enum class SubrateEvent : u8 { changed = 0, refused = 1, resumed = 2 };
@@ -84,6 +85,10 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   IoStatus handle_rejected_start(const RhunePacketRecord& response);
   IoStatus stop_session(bool notifies_host, bool& is_done);
   void end_session();
+  void report_end() {
+    wanted_subrate_ = 0;  // the next session begins at the full rate
+    publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
+  }
   IoStatus scheduleRestart(const char* reason);
   IoStatus finalizeRestart();
   void restore_subrate_after_restart();

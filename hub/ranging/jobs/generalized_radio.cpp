@@ -44,8 +44,7 @@ IoStatus BEVGeneralizedRangingJob::handle_rejected_start(const RhunePacketRecord
   restarts_ = comes_again;
   ignore(remove_rejected_session(response.session, "[GR] Failed to cleanup task"));
   if (comes_again) return scheduleRestart("RngRsp");
-  if (std::exchange(has_unreported_end_, false))
-    publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
+  if (std::exchange(has_unreported_end_, false)) report_end();
   return IoStatus::error;
 }
 
@@ -96,12 +95,10 @@ IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& 
     default: RHUNE_ERROR("[GR] RngCmplt unexpected reason 0x%x. Tkt: %d", reason, request.ticket);
   }
   if (is_wanted) state_ = has_completed ? State::stopped : State::waiting_for_trigger;
-  // The next advertisement starts the session again.
-  if (is_wanted && !has_completed && wanted_subrate_) resumption_ = SubrateAfterRestart::apply_requested;
   if (restarts_)
     has_unreported_end_ = true;
   else if (has_completed || !is_wanted)
-    publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
+    report_end();
   return context_.scheduler.cleanupCompletedTask(event.session);
 }
 
@@ -207,7 +204,7 @@ void BEVGeneralizedRangingJob::taskInvalidated(RhuneSchedulerTask& task) {
 void BEVGeneralizedRangingJob::on_session_lost(RhuneSchedulerTask& task) {
   restarts_ |= task.is_wanted();
   end_session();
-  if (!restarts_) return publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
+  if (!restarts_) return report_end();
   has_unreported_end_ = true;
   if (!task.is_wanted()) return;
   state_ = State::waiting_for_trigger;

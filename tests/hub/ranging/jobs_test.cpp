@@ -825,6 +825,17 @@ TEST_F(RangingTest, AContinuedSessionKeepsItsMeasurementRate) {
   ranging.ranges.clear();
   run(2'000);
   EXPECT_EQ(ranging.ranges.size(), 10u);
+
+  machine.board.ranging_radio.end_sessions();  // this end is reported, so the rate is no longer valid
+  run(10);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  for (const u64 own_address : {9, 10, 10}) {
+    EXPECT_EQ(ranging.simulate_advertisement(false, own_address, kGeneral), IoStatus::ok);
+    run(150);
+  }
+  ranging.ranges.clear();
+  run(2'000);
+  EXPECT_EQ(ranging.ranges.size(), 20u);
 }
 
 // The host stops the job while its session restarts because this device's address has changed.
