@@ -123,9 +123,8 @@ void UnifiedPipeline::on_host_power_changed() {
   if (!is_ready_) return;
   if (!link_resumed) {
     pacing_.on_host_asleep();
-    pipe_.brightness().update();
-    const bool has_missed_brightness = pipe_.brightness().update_count() != brightness_updates_before_sleep_;
-    if (is_aot_active() && power_.is_asleep() && has_missed_brightness) wake_for_brightness();
+    // The host may have changed settings after it had disabled the display.
+    if (is_aot_active() && power_.is_asleep() && has_new_settings()) wake_for_settings();
     return;
   }
   sleep_.on_host_awake();
@@ -150,14 +149,14 @@ void UnifiedPipeline::keep_core_awake(bool on) {
 
 bool UnifiedPipeline::is_aot_active() const { return is_always_on_ && !link_suspended && !link_resumed; }
 
-// A panel that refreshes itself only receives its brightness when its link starts again.
-void UnifiedPipeline::wake_for_brightness() {
+// A panel that refreshes itself only receives its brightness and other settings when its link starts again.
+void UnifiedPipeline::wake_for_settings() {
   sleep_.wake_for_frame();
   pacing_.prepare_brightness_change();
 }
 
 GXVStatus UnifiedPipeline::set_brightness_level(u32 level) {
-  if (is_aot_active()) wake_for_brightness();
+  if (is_aot_active()) wake_for_settings();
   return pipe_.properties.set(RuntimeProperty::brightnessLevel, level);
 }
 

@@ -191,7 +191,7 @@ class UnifiedPipeline final : public Gexpo,
   void set_enabled(bool on) override { static_cast<void>(power_.set_display_state_gated({.enabled = on})); }
   void keep_core_awake(bool on) override;
   void on_host_power_changed();
-  void wake_for_brightness();
+  void wake_for_settings();
 
   // --- Start --------------------------------------------------------------------------------------------------------
   void read_display_role();
@@ -297,9 +297,6 @@ class UnifiedPipeline final : public Gexpo,
   GXV::PanelLightUpSequence lighting_{*this};
   GXV::ExternalDisplay external_{workloop, *this};
   bool watches_brightness_ = false;
-  // PanelBrightness::update_count() when the panel last began to refresh itself. If the brightness changes after that and
-  // the host is awake, the panel receives the new brightness when the host sleeps or enables the display.
-  u32 brightness_updates_before_sleep_ = 0;
   // Whether the panel has started and has received no picture yet; also written by other threads.
   bool is_panel_empty_ = false;
 

@@ -185,6 +185,18 @@ TEST_F(SleepingHost, BrightnessSetWhileTheDisplayWasDisabledIsApplied) {
   }
 }
 
+// The host changes the picture's brightness or colours immediately before it disables the display.
+TEST_F(SleepingHost, SettingsThatNoFrameHasAppliedAreApplied) {
+  EXPECT_TRUE(driver.wait(driver.show({{filled(driver, 396, 484, 0xFF'FFFF)}})).is_shown);
+  driver.link.call(host_calls::set_dimming_factor, 0.5f);
+  driver.enable(false);
+  driver.link.call(host_calls::quiesce, false);
+  set_host_power_state(KSQ_POWER_SLEEP);
+  machine.session.run_for(soc::kSecond / 5);
+  EXPECT_NE(machine.pipe.picture.at(0, 0), 0xFF'FFFFu);
+  EXPECT_FALSE(machine.link.is_up());
+}
+
 // The display is switched off and on between the frames. The layers must keep the host's dimming factor.
 TEST_F(SleepingHost, FramesAreDimmedAsBefore) {
   const host::Surface white = filled(driver, 396, 484, 0xFF'FFFF);

@@ -32,7 +32,6 @@ void UnifiedPipeline::set_asleep(bool on) {
   if (on) {
     setup_aot_watcher();
     pacing_.stop();
-    brightness_updates_before_sleep_ = pipe_.brightness().update_count();
   }
   video_->set_always_on(on);
 }
