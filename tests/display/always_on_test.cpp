@@ -81,36 +81,62 @@ TEST(AlwaysOnProcessor, SessionsWithUnknownCommandsEndWhenItRestarts) {
   }
 }
 
-// While the host sleeps, the panel refreshes itself and its link is down. When the ambient light changes, the display's
-// coprocessor briefly starts the link to adjust the brightness: 85 nits at 530 lux, 500 nits at 4290 lux.
-TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
-  host::DisplayMachine display;
-  host::AlwaysOnPeer peer(display);
-  display.boot();
-  peer.begin();
-  display.session.run_until([&] { return display.panel.is_on(); });
-  display.driver.registry.set_frame_timing();
-  display.driver.connect();
-  display.sessions(42).connect();
-  constexpr u32 kLooksAfterItself = 1;
-  EXPECT_EQ(display.sessions(42)["ltqroot-service"].command(2685, bytes_of(kLooksAfterItself)).status,
-            IoStatus::ok);
-  display.driver.wait(display.driver.show({}, 0xFFFFFF));
-  constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
-  EXPECT_EQ(display.driver.link.call(host_calls::set_boolean, kAlwaysOn, true), CallStatus());
-  for (const u64 seconds : {1, 60}) {  // the next frame is due after this time
-    display.driver.due = display.chip.ticks() + seconds * 24'000'000;
-    display.driver.show({}, 0xFFFF00 + static_cast<u32>(seconds));
+// A display that adapts its brightness to the ambient light while the host sleeps: 85 nits at 530 lux, 500 nits at 4290
+// lux.
+struct AdaptiveDisplay : testing::Test {
+  AdaptiveDisplay() {
+    constexpr u32 kLooksAfterItself = 1;
+    display.boot();
+    always_on.begin();
+    display.session.run_until([&] { return display.panel.is_on(); });
+    driver.registry.set_frame_timing();
+    driver.connect();
+    display.sessions(42).connect();
+    EXPECT_EQ(display.sessions(42)["ltqroot-service"]
+                  .command(LTQ::kLTQCommandAOTState, bytes_of(kLooksAfterItself))
+                  .status,
+              IoStatus::ok);
   }
-  display.driver.link.call(host_calls::quiesce, false);
-  display.session.management.set_host_power_state(KSQ_POWER_SLEEP);
-  display.session.run_for(3 * soc::kSecond);
+  void enable_always_on_mode() {
+    constexpr u32 kAlwaysOnMode = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, kAlwaysOnMode, true), CallStatus());
+  }
+  void set_brightness(u32 nits) {
+    EXPECT_EQ(driver.link.call(host_calls::set_fixed_point, kBrightness, nits << 16), CallStatus());
+    display.session.run_for(soc::kSecond / 5);
+  }
+  void let_host_sleep() {
+    driver.link.call(host_calls::quiesce, false);
+    display.session.management.set_host_power_state(KSQ_POWER_SLEEP);
+    display.session.run_for(3 * soc::kSecond);
+  }
+  void wake_host() { display.session.management.set_host_power_state(KSQ_POWER_ON); }
+  void change_light(u16 lux) {
+    always_on.send_ambient_light(lux);
+    display.session.run_for(6 * soc::kSecond);
+  }
+
+  static constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
+  host::DisplayMachine display;
+  host::AlwaysOnPeer always_on{display};
+  host::DisplayDriver& driver = display.driver;
+};
+
+// The panel refreshes itself and its link is down. When the ambient light changes, the display's coprocessor briefly
+// starts the link to adjust the brightness.
+TEST_F(AdaptiveDisplay, AdjustsASelfRefreshingPanelToTheAmbientLight) {
+  driver.wait(driver.show({}, 0xFFFFFF));
+  enable_always_on_mode();
+  for (const u64 seconds : {1, 60}) {  // the next frame is due after this time
+    driver.due = display.chip.ticks() + seconds * 24'000'000;
+    driver.show({}, 0xFFFF00 + static_cast<u32>(seconds));
+  }
+  let_host_sleep();
   EXPECT_FALSE(display.link.is_up());
 
   u32 before = 0;
   for (const u16 lux : {530, 4290, 30}) {
-    peer.send_ambient_light(lux);
-    display.session.run_for(6 * soc::kSecond);
+    change_light(lux);
     const u32 level = display.panel.brightness();
     EXPECT_TRUE(lux == 30 ? level < before && level > 0 : level > before) << lux << ": " << level;
     EXPECT_TRUE(display.panel.is_on());
@@ -120,68 +146,34 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
   EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
 
-// The brightness also follows the ambient light while the display is off and the host sleeps. The display must have the
-// right brightness as soon as it is switched on.
-TEST(AlwaysOnProcessor, AdjustsTheBrightnessWhileTheDisplayIsOff) {
-  constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel), kLooksAfterItself = 1;
-  host::DisplayMachine display;
-  host::AlwaysOnPeer peer(display);
-  display.boot();
-  peer.begin();
-  host::DisplayDriver& driver = display.driver;
-  driver.connect();
-  display.sessions(42).connect();
-  EXPECT_EQ(driver.link.call(host_calls::set_fixed_point, kBrightness, 300u << 16), CallStatus());
-  EXPECT_EQ(display.sessions(42)["ltqroot-service"].command(2685, bytes_of(kLooksAfterItself)).status,
-            IoStatus::ok);
+// The brightness also follows the ambient light while the display is off. The display must have the right brightness as
+// soon as it is switched on.
+TEST_F(AdaptiveDisplay, AdjustsItsBrightnessWhileItIsOff) {
+  set_brightness(300);
   driver.switch_power(false);
-  driver.link.call(host_calls::quiesce, false);
-  display.session.management.set_host_power_state(KSQ_POWER_SLEEP);
-  display.session.run_for(soc::kSecond);
-  for (const u16 lux : {30, 4290}) {
-    peer.send_ambient_light(lux);
-    display.session.run_for(6 * soc::kSecond);
-  }
-  display.session.management.set_host_power_state(KSQ_POWER_ON);
+  let_host_sleep();
+  for (const u16 lux : {30, 4290}) change_light(lux);
+  wake_host();
   display.session.run_for(soc::kMillisecond);
   EXPECT_EQ(driver.properties[kBrightness], 500u << 16);
 }
 
 // The host's first call after it has woken up may change the brightness again.
-TEST(AlwaysOnProcessor, HostReceivesNoOldBrightnessScaleAfterASleep) {
-  host::DisplayMachine display;
-  host::AlwaysOnPeer peer(display);
-  display.boot();
-  peer.begin();
-  host::DisplayDriver& driver = display.driver;
-  driver.connect();
-  display.sessions(42).connect();
+TEST_F(AdaptiveDisplay, SendsNoOldBrightnessScaleAfterASleep) {
   // With a correction of the white point, the scale depends on the brightness.
   constexpr u32 kWhitePoint = 9;
   constexpr s64 kOne = s64{1} << 32;
   const auto half_red =
       std::bit_cast<CoefficientBytes>(MatrixCoefficients{kOne / 2, 0, 0, 0, kOne, 0, 0, 0, kOne});
   EXPECT_EQ(driver.link.call(host_calls::set_coefficients, kWhitePoint, &half_red), CallStatus());
-  const auto set_brightness = [&](u32 nits) {
-    constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
-    EXPECT_EQ(driver.link.call(host_calls::set_fixed_point, kBrightness, nits << 16), CallStatus());
-    display.session.run_for(soc::kSecond / 5);
-  };
   driver.wait(driver.show({}, 0xFFFFFF));
   set_brightness(300);
   const u32 scale = driver.numbers["Brightness_Scale"];
   set_brightness(100);
-
-  constexpr u32 kLooksAfterItself = 1;
-  EXPECT_EQ(display.sessions(42)["ltqroot-service"].command(2685, bytes_of(kLooksAfterItself)).status,
-            IoStatus::ok);
-  driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
-  driver.link.call(host_calls::quiesce, false);
-  display.session.management.set_host_power_state(KSQ_POWER_SLEEP);
-  display.session.run_for(soc::kSecond);
-  peer.send_ambient_light(4290);
-  display.session.run_for(6 * soc::kSecond);
-  display.session.management.set_host_power_state(KSQ_POWER_ON);
+  enable_always_on_mode();
+  let_host_sleep();
+  change_light(4290);
+  wake_host();
   set_brightness(300);
   EXPECT_EQ(driver.numbers["Brightness_Scale"], scale);
 }
