@@ -31,13 +31,14 @@ void QVRHMXDMContainer::report(u64 time) {
         {filter_.attitude(), filter_.rotationRate(), filter_.userAcceleration(), flags_, time});
   if (has_heading && !inputs_.magRing.count()) return;
   set_flag(kAttitudeReady, filter_.isReady());
-  const bool is_published =
-      has_heading ? client->publishReport(bytes_of(make_heading_report()), time)
-                  : client->publishReport(
-                        bytes_of(make_device_motion_report(flags_, filter_.attitude(), filter_.rotationRate(),
-                                                           filter_.userAcceleration())),
-                        time);
-  if (is_published) flags_ &= kStateFlagMask;
+  if (has_heading)
+    client->publishReport(bytes_of(make_heading_report()), time);
+  else
+    client->publishReport(
+        bytes_of(make_device_motion_report(flags_, filter_.attitude(), filter_.rotationRate(),
+                                           filter_.userAcceleration())),
+        time);
+  flags_ &= kStateFlagMask;
 }
 
 HeadingReport QVRHMXDMContainer::make_heading_report() {

@@ -10,8 +10,7 @@ struct VisualLocalization;
 
 class DeviceMotionClient {
  public:
-  // Returns false if the host does not get this report. The next report then contains its events, too.
-  virtual bool publishReport(std::span<const std::byte> report, u64 time) = 0;
+  virtual void publishReport(std::span<const std::byte> report, u64 time) = 0;
   // These functions are for clients within this image. A client has to set the flags below to receive the calls.
   virtual void on_motion(const LowRateDeviceMotionSample&) {}
   virtual void on_high_rate_motion(const DeviceMotionSample&) {}

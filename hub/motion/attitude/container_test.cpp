@@ -14,9 +14,8 @@ struct ContainerTest : testing::Test, DeviceMotionClient {
     turned.set_movements({{soc::Wrist::still, 100}});
     container.activate();
   }
-  bool publishReport(std::span<const std::byte> report, u64) override {
+  void publishReport(std::span<const std::byte> report, u64) override {
     reports.emplace_back(report.begin(), report.end());
-    return true;
   }
 
   void simulate(double seconds) {

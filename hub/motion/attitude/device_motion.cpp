@@ -2,7 +2,9 @@
 // requests, and through memory that it shares with processes of the host. It runs on the motion run loop, like the
 // sources of its data.
 #include <algorithm>
+#include <utility>
 
+#include "common/reader.h"
 #include "hub/framework/services/client.h"
 #include "hub/framework/services/reply.h"
 #include "hub/framework/services/reports.h"
@@ -29,7 +31,7 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
     update_max_latency();
   }
 
-  bool publishReport(Bytes report, u64 time) override;
+  void publishReport(Bytes report, u64 time) override;
 
  private:
   static constexpr u32 kDeviceMotionSampleInterval = 5000;
@@ -50,6 +52,7 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
   bool is_always_on_ = false, uses_visual_localization_ = false;
   u32 interval_ = 0;  // in microseconds; 0: the host has requested no reports
   u32 decimation_ = 1, passed_ = 0;
+  u16 events_ = 0;  // flags of the events since the host's last report
   u8 process_count_ = 0;
   TimerRunLoopEventSource release_{};
 };
@@ -226,13 +229,16 @@ void QVRHMXDMService::detach() {
   device_motion_provider.updateModes();
 }
 
-bool QVRHMXDMService::publishReport(Bytes report, u64 time) {
-  if (!is_host_awake_) return true;  // a sleeping host does not need the events either
+// Processes receive every report. The host's next report also contains the events of those that it does not receive.
+void QVRHMXDMService::publishReport(Bytes report, u64 time) {
+  if (!is_host_awake_) return;
   for (HMXServiceClient& process : clients) process.buffer.write(time, {&report, 1});
-  if (!interval_) return true;
-  if (passed_++ % decimation_) return false;
-  HMX_service_publish_data(record, 0, time, report);
-  return true;
+  if (!interval_) return;
+  auto heading = Reader(report).read<HeadingReport>();
+  events_ |= heading.flags & ~kStateFlagMask;
+  if (passed_++ % decimation_) return;
+  heading.flags |= std::exchange(events_, 0);
+  HMX_service_publish_data(record, 0, time, bytes_of(heading));
 }
 
 constinit QVRHMXDMService device_motion;

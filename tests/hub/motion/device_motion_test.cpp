@@ -329,18 +329,33 @@ TEST_F(DeviceMotion, IsAvailableInSharedMemory) {
     u32 memory_size = 4096, max_record_size = sizeof(HeadingReport);
   } const request{.address = memory.address};
   auto& service = machine.driver.service("devmotion");
-  // Returns the time of the newest record; the memory has two halves with a record each.
-  const auto newest = [&] {
-    u64 time = 0;
-    for (const u64 half : {64, 192}) time = std::max(time, Reader(memory.bytes.subspan(half)).read<u64>());
-    return time;
+  struct [[gnu::packed]] Record {
+    u64 time;
+    u32 size;
+    HeadingReport report;
   };
+  // The memory has two halves with a record each.
+  const auto newest_record = [&] {
+    const auto first = Reader(memory.bytes.subspan(64)).read<Record>(),
+               second = Reader(memory.bytes.subspan(192)).read<Record>();
+    return first.time > second.time ? first : second;
+  };
+  const auto newest = [&] { return newest_record().time; };
   machine.board.start_movements({{Wrist::still, 10}});
   EXPECT_EQ(service.command(kOpenClient, bytes_of(request)).status, IoStatus::ok);
   machine.session.run_for(3 * kSecond);
   const u64 time = newest();
   EXPECT_NEAR(static_cast<double>(time), static_cast<double>(machine.chip.now()) / 1000, 2e4);
   EXPECT_TRUE(service.reports.empty());
+
+  // Gravity corrects the attitude before every second record. This must not depend on the host's reports.
+  EXPECT_EQ(service.set(kReportInterval, u32{500'000}), IoStatus::ok);
+  u32 corrected = 0;
+  for (int i = 0; i < 40; ++i) {
+    machine.session.run_for(5 * soc::kMillisecond);
+    corrected += (newest_record().report.flags & kCorrectedByGravity) != 0;
+  }
+  EXPECT_NEAR(corrected, 20, 5);
   EXPECT_EQ(service.command(kCloseClient, bytes_of(kProcess)).status, IoStatus::ok);
   const u64 last = newest();
   machine.session.run_for(kSecond);
