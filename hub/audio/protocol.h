@@ -17,7 +17,8 @@
 //
 // The chains keep their states while the image itself sleeps, so the microphone or the amplifiers can stay on. Before
 // the host puts the image to sleep, it should switch off all chains and the measurement of the sound exposure, and wait
-// until taps have ended.
+// until the haptics manager has switched off its amplifiers (kAmplifiers in hub/haptics/protocol.h), by default 35 ms
+// after the last tap.
 #pragma once
 #include "common/types.h"
 

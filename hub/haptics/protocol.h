@@ -16,7 +16,7 @@ enum HapticsProperty : u32 {
   // `not_ready`, so the rotary input does not click. For its clicks, the gains are multiplied with up to 0.01 for the
   // motor, and up to 0.32 for the speaker, so the motor needs a high gain.
   kChannelSettings = 208,
-  kAmplifiers = 209,
+  kAmplifiers = 209,  // for each channel: state (0: off), number of requests that need it, channel; all u32
   kFirstPolicyValue = 210,
   kSecondPolicyValue = 211,
   kGainOverride = 212,
