@@ -242,7 +242,8 @@ void QVRHMXGestureService::publish(u8 state) {
       break;
     default: break;
   }
-  if (host_is_awake_ || reports_while_asleep_) send(state, false);
+  // A host that is waking receives this report after the one that woke it.
+  if (host_is_awake_ || is_waking_ || reports_while_asleep_) send(state, false);
 }
 
 void QVRHMXGestureService::wake_host(u8 state) {
@@ -274,10 +275,7 @@ void QVRHMXGestureService::send(u8 state, bool wakes) {
 void QVRHMXGestureService::endpointPowerChanged(HMXEndpoint&, bool on) {
   host_is_awake_ = on;
   wake_latency_ = on && is_waking_ ? last_sample_ - wake_latency_ : 0;
-  if (!on || !std::exchange(is_waking_, false)) return;
-  // If the arm was lowered while the host was waking, this was not reported yet.
-  const auto state = static_cast<GestureState>(reported_state_);
-  if (state == GestureState::abandoned || state == GestureState::lowered) send(reported_state_, false);
+  if (on) is_waking_ = false;
 }
 
 IoStatus QVRHMXGestureService::processCommand(u32 code, Bytes data, Writer& out) {

@@ -19,7 +19,9 @@ struct Booted : host::HubMachine {
 };
 
 struct Gestures : testing::Test, Booted {
-  Gestures() {
+  Gestures() { start_movements(); }
+
+  void start_movements() {
     board.start_movements({{Wrist::lowered, 1},
                            {Wrist::still, 3},
                            {Wrist::raised, 0.8},
@@ -121,11 +123,18 @@ TEST_F(Gestures, EndIsReportedOnceTheHostIsAwake) {
   EXPECT_EQ(
       send_command(GestureControlCommand{.control = GestureControlCommand::kAllowHostWake, .option = 1}),
       IoStatus::ok);
-  driver.stop();
-  session.run_for(10 * kSecond);
-  driver.start();
-  session.run_for(kSecond / 10);
-  EXPECT_EQ(states(), (States{2, 3, 5}));
+  for (const u8 reports_while_asleep : {0, 1}) {
+    EXPECT_EQ(send_command(GestureControlCommand{.control = GestureControlCommand::kReportsWhileAsleep,
+                                                 .option = reports_while_asleep}),
+              IoStatus::ok);
+    gestures.reports.clear();
+    start_movements();
+    driver.stop();
+    session.run_for(10 * kSecond);
+    driver.start();
+    session.run_for(kSecond / 10);
+    EXPECT_EQ(states(), (States{2, 3, 5}));
+  }
 }
 
 TEST_F(Gestures, HostCanScheduleSimulatedGestures) {
