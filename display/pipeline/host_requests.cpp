@@ -152,7 +152,7 @@ bool UnifiedPipeline::is_aot_active() const { return is_always_on_ && !link_susp
 // A panel that refreshes itself only receives its brightness and other settings when its link starts again.
 void UnifiedPipeline::wake_for_settings() {
   sleep_.wake_for_frame();
-  pacing_.prepare_brightness_change();
+  pacing_.schedule_wake_up_frame();
 }
 
 GXVStatus UnifiedPipeline::set_brightness_level(u32 level) {

@@ -71,7 +71,7 @@ void FramePacing::on_host_asleep() {
 }
 
 // Called when the timer for the next frame expires. The pipe may have received this frame earlier, because the display was
-// still on for the previous frame or for a new brightness. The display must not wait for a later frame then.
+// still on for the previous frame or for a new brightness. In this case, the display must not stay on until a later frame.
 void FramePacing::on_wake_up_time() {
   schedule_swaps();
   if (!queue_.is_empty() && !is_next_frame_after_pause())
@@ -114,7 +114,7 @@ bool FramePacing::is_next_frame_after_pause() const {
   return next && next->swap.presentation_time > _ksq_timebase_now() + 3 * frame();
 }
 
-void FramePacing::prepare_brightness_change() {
+void FramePacing::schedule_wake_up_frame() {
   constexpr u32 kAFrameOrTwo = 32 * kMillisecond;
   wake_up_.arm(kAFrameOrTwo);
 }

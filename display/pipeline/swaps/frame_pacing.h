@@ -45,9 +45,9 @@ class FramePacing {
   // Returns the presentation time for a frame that the firmware creates.
   u64 submission_time(u32 intent, const SwapRequest* pending) const;
 
-  // Called before and after the brightness changes in always-on mode. A new brightness only takes effect with the next
-  // frame. If that is not due soon, these functions create an additional frame.
-  void prepare_brightness_change();
+  // New settings only take effect with a frame. If the next one is due much later, as in always-on mode, these functions
+  // create an additional frame. Call schedule_wake_up_frame() when the display was woken for new settings.
+  void schedule_wake_up_frame();
   void brightness_changed();
 
   // New settings are applied with the next frame. If the host sends none, the firmware creates one.

@@ -165,7 +165,7 @@ TEST_F(FramePacing, AddsAFrameForNewBrightnessIfTheNextIsNotDueSoon) {
   add(40);
   const auto change = [&] {
     intents.clear();
-    run([&] { pacing.prepare_brightness_change(); });
+    run([&] { pacing.schedule_wake_up_frame(); });
     chip.run_for(33 * kMs);
     return intents;
   };
