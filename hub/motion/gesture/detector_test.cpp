@@ -145,10 +145,18 @@ TEST(Gestures, EndAlsoIfTheHostRepeatsTheMode) {
 }
 
 TEST(Gestures, AreDetectedDuringAWorkout) {
-  Life life({{Wrist::lowered, 1}, {Wrist::still, 3}, {Wrist::raised, 0.8}, {Wrist::still, 5}});
-  life.detector->set_in_workout_with_wrist_turns(true);
-  life.simulate(4);
-  EXPECT_EQ(life.simulate(1.5).front(), raised);
+  for (const Wrist::Movement before : {Wrist::still, Wrist::running}) {
+    Life life({{Wrist::lowered, 1},
+               {before, 3},
+               {Wrist::raised, 0.5},
+               {Wrist::still, 4},
+               {Wrist::lowered, 0.8},
+               {Wrist::still, 3}});
+    life.detector->set_in_workout_with_wrist_turns(true);
+    life.simulate(4);
+    EXPECT_EQ(life.simulate(4.5), (States{raised, held})) << "after movement " << before;
+    EXPECT_EQ(life.simulate(3), (States{lowered})) << "after movement " << before;
+  }
 }
 
 TEST(Gestures, AreDetectedAsUsualAfterAWorkout) {

@@ -58,8 +58,9 @@ void RaiseStateMachine::confirm_raise_during_workout() {
   if (turns.meanRange(turns.count() - newest, newest) <= kSlow && faces_up && s_.recent.x <= 0.4f &&
       m_.evidence >= kMinRaiseEvidence)
     report_raise();
+  else
+    m_.evidence = 0;  // a reported raise keeps its evidence, since it would be abandoned without any
   m_.candidate_since = 0;
-  m_.evidence = 0;
 }
 
 void RaiseStateMachine::update_hold(const WristRaiseEvidence& evidence) {
