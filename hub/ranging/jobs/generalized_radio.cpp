@@ -181,6 +181,8 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_event(const RhunePacketRecord&
     RHUNE_ERROR("#throttle subrate event, but no rangingInterval_");
     return IoStatus::unknown;
   }
+  // The radio may have refused a newer request because this change was still pending.
+  if (!event.status) wanted_subrate_ = subrate_;
   const SubrateAfterRestart planned = std::exchange(resumption_, SubrateAfterRestart::none);
   const SubrateAfterRestart resumption = event.status ? SubrateAfterRestart::none : planned;
   if (resumption == SubrateAfterRestart::restore) {

@@ -730,6 +730,25 @@ TEST_F(RangingTest, BluetoothAddressChangeDoesNotResetTheMeasurementRate) {
   for (int i = 0; i < 2; ++i) begin(12);
   EXPECT_EQ(count(), 10u) << "a refused rate has no later effect";
 
+  // At a low rate, a change takes effect late. Until then, the radio refuses further ones.
+  const auto set_subrate = [&](u8 subrate) {
+    EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, subrate})).status,
+              IoStatus::ok);
+  };
+  set_subrate(19);
+  run(250);
+  set_subrate(1);
+  run(1'100);
+  machine.board.ranging_radio.fault = [](u32 command) {
+    return command == kRadioSubrate ? soc::RangingRadio::Fault::refused : soc::RangingRadio::Fault::none;
+  };
+  set_subrate(3);
+  run(1'000);
+  machine.board.ranging_radio.fault = nullptr;
+  EXPECT_EQ(count(), 10u);
+  for (int i = 0; i < 2; ++i) begin(13);
+  EXPECT_EQ(count(), 10u) << "the accepted rate stays";
+
   machine.board.ranging_radio.lateness = 50 * soc::kMillisecond;
   machine.board.ranging_radio.fault = [](u32 command) {
     return command == kEnableGeneralizedRanging ? soc::RangingRadio::Fault::late
