@@ -45,8 +45,8 @@ class FramePacing {
   // Returns the presentation time for a frame that the firmware creates.
   u64 submission_time(u32 intent, const SwapRequest* pending) const;
 
-  // New settings only take effect with a frame. If the next one is due much later, as in always-on mode, these functions
-  // create an additional frame. Call schedule_wake_up_frame() when the display was woken for new settings.
+  // In always-on mode, the next frame may be due much later, but new settings only take effect with a frame. These
+  // functions then create an additional frame. Call schedule_wake_up_frame() after waking the display for new settings.
   void schedule_wake_up_frame();
   void brightness_changed();
 

@@ -242,7 +242,7 @@ void QVRHMXGestureService::publish(u8 state) {
       break;
     default: break;
   }
-  // A host that is waking receives this report after the one that woke it.
+  // The link of a waking host keeps this report, and delivers it after the report that woke the host.
   if (host_is_awake_ || is_waking_ || reports_while_asleep_) send(state, false);
 }
 
