@@ -123,6 +123,7 @@ IoStatus QVRHMXDMService::setProperty(u32 key, Bytes data, Client client) {
     interval_ = 0;
     LOG("Push suspended");
   }
+  if (!interval_) events_ = 0;
   recompute(false);
   return IoStatus::ok;
 }
