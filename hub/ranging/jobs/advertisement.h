@@ -24,6 +24,7 @@ class SessionUpdate {
  public:
   void begin() { start_ = HMX_get_time(); }
   bool end() { return std::exchange(start_, 0); }  // returns false if there was no update
+  bool has_begun() const { return start_; }        // remains true if the event was lost
   bool is_pending() const { return start_ && HMX_get_time() - start_ < kMaxDuration; }
 
  private:

@@ -71,7 +71,6 @@ void BEVGeneralizedRangingJob::end_session() {
 IoStatus BEVGeneralizedRangingJob::scheduleRestart(const char* reason) {
   RHUNE_LOG("[GR] sched restart (%s). Tkt: %d", reason, request.ticket);
   restarts_ = true;
-  resumption_ = SubrateAfterRestart::none;
   bool is_done;
   const IoStatus status = stop_session(false, is_done);
   restarts_ = status == IoStatus::ok;
@@ -79,13 +78,9 @@ IoStatus BEVGeneralizedRangingJob::scheduleRestart(const char* reason) {
 }
 
 IoStatus BEVGeneralizedRangingJob::finalizeRestart() {
-  if (wanted_subrate_)
-    resumption_ =
-        wanted_subrate_ == subrate_ ? SubrateAfterRestart::restore : SubrateAfterRestart::apply_requested;
-  else
-    resumption_ = subrate_ ? SubrateAfterRestart::report_full_rate : SubrateAfterRestart::none;
-  RHUNE_LOG("[GR] finalize restart. silentRestartSubrateAction_: %d. Tkt: %d", static_cast<int>(resumption_),
-            request.ticket);
+  // 0: none, 1: restore the subrate, 2: apply a subrate that was not in effect yet, 3: report the full rate
+  const int action = wanted_subrate_ ? (wanted_subrate_ == subrate_ ? 1 : 2) : (subrate_ ? 3 : 0);
+  RHUNE_LOG("[GR] finalize restart. silentRestartSubrateAction_: %d. Tkt: %d", action, request.ticket);
   if (trigger_) {
     RHUNE_LOG("[GR] restarting. Tkt: %d", request.ticket);
     return startJob(*trigger_);
@@ -117,13 +112,13 @@ IoStatus BEVGeneralizedRangingJob::throttleSubrate(u8 subrate) {
   }
   // If the radio's event about the previous change was lost, `subrate_` is outdated.
   const bool is_event_missing = subrate_update_.end();
-  if (is_event_missing) resumption_ = SubrateAfterRestart::none;
   wanted_subrate_ = subrate;
   if (subrate == subrate_ && !is_event_missing) {
     RHUNE_LOG("#throttle new subrate equals current: %d", subrate);
     return IoStatus::ok;
   }
   RHUNE_LOG("#throttle update subrate to: %d, ses id: %d, tkt: %d", subrate, task->id, request.ticket);
+  reported_subrate_.reset();
   const IoStatus status = context_.radio.sendGRSubratingCommand(task->id, subrate);
   if (status == IoStatus::ok) subrate_update_.begin();
   return status;
@@ -131,8 +126,7 @@ IoStatus BEVGeneralizedRangingJob::throttleSubrate(u8 subrate) {
 
 void BEVGeneralizedRangingJob::resend_missed_event() {
   BEVRhuneJob::resend_missed_event();
-  if (std::exchange(has_missed_subrate_, false) && is_ranging_)
-    publish_subrate(interval_.value_or(0), subrate_, SubrateEvent::resumed);
+  if (is_ranging_) report_subrate();
 }
 
 // Functions that handle events of the Bluetooth controller.
@@ -250,8 +244,7 @@ bool BEVGeneralizedRangingJob::schedule_session(RhuneSchedulerTask& task, u64 st
   if (status != IoStatus::ok) {
     report_error(RangingStatus::task_not_spawned, RangingErrorDetail::task_not_run, static_cast<u32>(status));
   } else if (!is_restart) {
-    subrate_ = 0;
-    resumption_ = wanted_subrate_ ? SubrateAfterRestart::apply_requested : SubrateAfterRestart::none;
+    reported_subrate_ = 0;
     publish_event(RhuneJobEvent::started, 2);
   }
   return status == IoStatus::ok;

@@ -53,13 +53,6 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
     constexpr const char* kNames[] = {"WaitingTrigger", "Starting", "Running", "Stopping", "Stopped"};
     return kNames[static_cast<u32>(state_)];
   }
-  // The host can request a subrate, so that the session measures less often. A restarted session begins at the full
-  // rate. These values say what to do after its first measurement:
-  // `restore`: restore the subrate from before the restart, without notifying the host.
-  // `apply_requested`: apply the host's latest subrate, and notify the host, because this subrate was not in effect
-  // before the restart, or because the restart was reported as a new session.
-  // `report_full_rate`: only notify the host, because its latest request was for the full rate.
-  enum class SubrateAfterRestart : u8 { none, restore, apply_requested, report_full_rate };
   enum class SubrateEvent : u8 { changed = 0, refused = 1, resumed = 2 };
 
   // If `request.trigger` is kNoAdvertisement, the job ignores advertisements. If `request.kind` is kNoFurtherUpdates,
@@ -91,12 +84,16 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   }
   IoStatus scheduleRestart(const char* reason);
   IoStatus finalizeRestart();
-  void restore_subrate_after_restart();
+  void restore_subrate();
   void report_failed_update(const char* source, u16 status);  // `source` is for the log
   IoStatus handle_cycle_end(const RhunePacketRecord& event, u32 interval_at, bool has_interval);
-  void publish_subrate(u16 interval, u8 subrate, SubrateEvent event_type, const auto&... details) {
-    has_missed_subrate_ = !context_.delegate.is_host_awake();
-    publish(HostReportKind::subrate, request.ticket, interval, subrate, event_type, details...);
+  void publish_subrate(SubrateEvent event_type, const auto&... details) {
+    reported_subrate_ = context_.delegate.is_host_awake() ? std::optional(subrate_) : std::nullopt;
+    publish(HostReportKind::subrate, request.ticket, interval_.value_or(0), subrate_, event_type, details...);
+  }
+  // Reports the current subrate, unless the last report contained it, or the radio is about to change it.
+  void report_subrate() {
+    if (!subrate_update_.has_begun() && reported_subrate_ != subrate_) publish_subrate(SubrateEvent::resumed);
   }
   void report_error(RangingStatus status, RangingErrorDetail detail, s64 argument = 0) {
     report({.status = status, .detail = detail, .arguments = {request.ticket, argument}});
@@ -113,8 +110,10 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   bool restarts_after_stop_ = false;  // the host has started the job again while it was stopping
   SessionUpdate update_;
 
-  u8 subrate_ = 0, wanted_subrate_ = 0;
+  // The host can request a subrate, so that the session measures less often. Each session begins at the full rate (0).
+  u8 subrate_ = 0;         // applied by the radio
+  u8 wanted_subrate_ = 0;  // requested by the host
+  // The subrate in the last report to the host. Empty if the host was asleep then, or waits for the answer to a request.
+  std::optional<u8> reported_subrate_ = 0;
   SessionUpdate subrate_update_;
-  bool has_missed_subrate_ = false;  // the host was asleep at the last report about the subrate
-  SubrateAfterRestart resumption_ = SubrateAfterRestart::none;
 };

@@ -57,26 +57,27 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResult(const RangeMeasurement& mea
   const u16 status = measurement.radio.status;
   if (status == kRadioOk && begins_ranging()) {
     RHUNE_LOG("[GR] Did start ranging. Tkt: %d", request.ticket);
-    subrate_ = 0;  // the radio may not have answered the start yet
-    restore_subrate_after_restart();
+    restore_subrate();
     publish_event(RhuneJobEvent::ranging, 1);
   }
   forward(measurement);
   return check_measurement(status, "");
 }
 
-void BEVGeneralizedRangingJob::restore_subrate_after_restart() {
-  if (resumption_ == SubrateAfterRestart::none) return;
-  if (resumption_ == SubrateAfterRestart::report_full_rate) {
+// Applies the host's subrate to a session that has just begun.
+void BEVGeneralizedRangingJob::restore_subrate() {
+  subrate_ = 0;
+  if (wanted_subrate_) {
+    RHUNE_LOG("#throttle Tkt: %d. Reapplying desired subrate %d.", request.ticket, wanted_subrate_);
+    const u8 reported = reported_subrate_.value_or(0);  // if empty, the restored subrate is reported
+    if (throttleSubrate(wanted_subrate_) == IoStatus::ok)
+      reported_subrate_ = reported;  // this request is not the host's
+    else
+      RHUNE_ERROR("#throttle #reapply Failed to send subrate command.");
+  } else if (reported_subrate_ != 0) {
     RHUNE_LOG("#throttle Tkt: %d. Desired subrate was 0, which happened due to restart.", request.ticket);
-    publish_subrate(0, 0, SubrateEvent::resumed);
-    resumption_ = SubrateAfterRestart::none;
-    return;
   }
-  RHUNE_LOG("#throttle Tkt: %d. Reapplying desired subrate %d.", request.ticket, wanted_subrate_);
-  if (throttleSubrate(wanted_subrate_) == IoStatus::ok) return;
-  RHUNE_ERROR("#throttle #reapply Failed to send subrate command.");
-  resumption_ = SubrateAfterRestart::none;
+  report_subrate();
 }
 
 IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& event) {
@@ -151,9 +152,7 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketReco
   RHUNE_LOG("#throttle subrate response. Status: %d, Ticket: %d", status, request.ticket);
   subrate_update_.end();
   // If the radio has answered late, its event about the new subrate has already arrived.
-  if (interval_ && !status && subrate_ != wanted_subrate_) subrate_update_.begin();
-  // If the session has not ended meanwhile, the host has to request the subrate again.
-  if (status && is_ranging_) resumption_ = SubrateAfterRestart::none;
+  if (is_ranging_ && !status && subrate_ != wanted_subrate_) subrate_update_.begin();
   if (!interval_) {
     RHUNE_ERROR("#throttle subrate response, but no rangingInterval_");
     return IoStatus::unknown;
@@ -169,13 +168,13 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketReco
     RHUNE_ERROR("%s. Tkt: %d", kReasons[status - kFirst], request.ticket);
   else
     RHUNE_ERROR("[GR] subrating failed. Status: %x. Tkt: %d", status, request.ticket);
-  publish_subrate(*interval_, subrate_, SubrateEvent::refused, u32{status});
+  publish_subrate(SubrateEvent::refused, u32{status});
   return IoStatus::ok;
 }
 
 IoStatus BEVGeneralizedRangingJob::handle_subrate_event(const RhunePacketRecord& event) {
   RHUNE_LOG("#throttle subrate event. Status: %d, Ticket: %d", event.status, request.ticket);
-  subrate_update_.end();
+  const bool is_expected = subrate_update_.end();
   if (!event.status) subrate_ = event.at<u8>(27);
   if (!interval_) {
     RHUNE_ERROR("#throttle subrate event, but no rangingInterval_");
@@ -183,16 +182,14 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_event(const RhunePacketRecord&
   }
   // The radio may have refused a newer request because this change was still pending.
   if (!event.status) wanted_subrate_ = subrate_;
-  const SubrateAfterRestart planned = std::exchange(resumption_, SubrateAfterRestart::none);
-  const SubrateAfterRestart resumption = event.status ? SubrateAfterRestart::none : planned;
-  if (resumption == SubrateAfterRestart::restore) {
-    RHUNE_LOG("#throttle re-applied subrate silently.");
-  } else if (resumption == SubrateAfterRestart::apply_requested) {
-    RHUNE_LOG("#throttle re-applied subrate and notify AP to sync state.");
-    publish_subrate(*interval_, subrate_, SubrateEvent::resumed);
-  } else if (resumption == SubrateAfterRestart::none) {
+  if (event.status || !is_expected || !reported_subrate_) {
     RHUNE_LOG("#throttle applied subrate and send full FW event to AP.");
-    publish_subrate(*interval_, subrate_, SubrateEvent::changed, u32{event.status}, event);
+    publish_subrate(SubrateEvent::changed, u32{event.status}, event);
+  } else if (reported_subrate_ == subrate_) {
+    RHUNE_LOG("#throttle re-applied subrate silently.");
+  } else {
+    RHUNE_LOG("#throttle re-applied subrate and notify AP to sync state.");
+    publish_subrate(SubrateEvent::resumed);
   }
   return IoStatus::ok;
 }

@@ -900,6 +900,30 @@ TEST_F(RangingTest, AWakingHostIsNotifiedOfANewMeasurementRate) {
   }
 }
 
+// While the host sleeps, the radio applies the new rate and then restarts. The session continues after the host has woken
+// up.
+TEST_F(RangingTest, AContinuedSessionReportsARateThatTheHostHasMissed) {
+  ServiceRequest request = general(3);
+  request.outlives_host_sleep = 1;
+  EXPECT_EQ(ranging.request(request), IoStatus::ok);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  run(150);
+  EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
+  machine.driver.stop();
+  run(300);
+  machine.board.ranging_radio.reset();
+  run(100);
+  machine.driver.start();
+  run(10);
+  ranging.open();
+  run(50);
+  ranging.others.clear();
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  run(300);
+  EXPECT_EQ(std::ranges::count(ranging.others, HostReportKind::subrate, &RhuneHostReport::kind), 1);
+}
+
 // The radio refuses to restore the rate after a restart of the session. The host then requests the rate again.
 TEST_F(RangingTest, ReportsTheMeasurementRateAfterARefusal) {
   using Fault = soc::RangingRadio::Fault;
