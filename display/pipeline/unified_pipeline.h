@@ -122,7 +122,7 @@ class UnifiedPipeline final : public Gexpo,
   void reset_display_gated();       // resets the display and programs all registers again
   void emergency_shutdown_gated();  // called when the display's controller hangs
   bool is_swap_pending() const override { return presenter_.pending(); }
-  void on_wake_up_time() { pacing_.on_wake_up_time(); }  // called shortly before a frame is due
+  void on_wake_up_time() { pacing_.on_wake_up_time(); }  // called shortly before the time of a frame
   bool is_adjacent_to_pause(u32 swap_id) const { return pacing_.is_adjacent_to_pause(swap_id); }
   void schedule_swaps() override { pacing_.schedule_swaps(); }
 

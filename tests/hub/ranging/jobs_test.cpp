@@ -876,16 +876,21 @@ TEST_F(RangingTest, ReportsANewMeasurementRateAfterAStop) {
 }
 
 // The host selects a lower rate and goes to sleep before the radio has applied it.
-TEST_F(RangingTest, AWakingHostIsNotifiedOfANewMeasurementRate) {
-  ServiceRequest request = general(3);
-  request.outlives_host_sleep = 1;
-  EXPECT_EQ(ranging.request(request), IoStatus::ok);
-  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
-  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
-  run(150);
-  EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
-  machine.driver.stop();
-  run(300);
+struct RateChangedDuringSleep : RangingTest {
+  RateChangedDuringSleep() {
+    ServiceRequest request = general(3);
+    request.outlives_host_sleep = 1;
+    EXPECT_EQ(ranging.request(request), IoStatus::ok);
+    EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+    EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+    run(150);
+    EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
+    machine.driver.stop();
+    run(300);
+  }
+};
+
+TEST_F(RateChangedDuringSleep, IsReportedWhenTheHostWakes) {
   ranging.others.clear();
   for (const u64 expected : {1, 0}) {
     machine.driver.start();
@@ -900,18 +905,8 @@ TEST_F(RangingTest, AWakingHostIsNotifiedOfANewMeasurementRate) {
   }
 }
 
-// While the host sleeps, the radio applies the new rate and then restarts. The session continues after the host has woken
-// up.
-TEST_F(RangingTest, AContinuedSessionReportsARateThatTheHostHasMissed) {
-  ServiceRequest request = general(3);
-  request.outlives_host_sleep = 1;
-  EXPECT_EQ(ranging.request(request), IoStatus::ok);
-  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
-  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
-  run(150);
-  EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
-  machine.driver.stop();
-  run(300);
+// The radio restarts before the host wakes, so the session only continues afterwards.
+TEST_F(RateChangedDuringSleep, IsReportedWhenTheSessionContinues) {
   machine.board.ranging_radio.reset();
   run(100);
   machine.driver.start();
