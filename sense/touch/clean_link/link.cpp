@@ -100,13 +100,9 @@ std::optional<IoStatus> count_and_convert_status(u8 status) {
 }
 
 bool transfer(CleanGlassPacket::TransferPhase phase) {
-  constexpr s64 kTimeout = 20'000;
   control_buffers.sent.phase = phase;
   control.run();
-  // Without a result, the signal belongs to an earlier transfer that ended after its time limit.
-  while (KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK)
-    if (control.result_count()) return true;
-  return false;
+  return control.await_result(transferred);
 }
 
 std::optional<IoStatus> try_send_control_request() {

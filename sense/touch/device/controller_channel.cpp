@@ -26,6 +26,14 @@ void TouchControllerChannel::run(u32 words) {
   ignore(_ksq_scm_run(&sequencer, number_));
 }
 
+bool TouchControllerChannel::await_result(_ksq_semaphore& ended) {
+  constexpr s64 kTimeout = 20'000;  // in microseconds; a run takes less than one millisecond
+  // Without a result, the signal belongs to an earlier run that ended after its time limit.
+  while (KSQ_semaphore_wait_timeout(&ended, kTimeout) == KSQ_ST_OK)
+    if (result_count()) return true;
+  return false;
+}
+
 u32 TouchControllerChannel::result_count() {
   u32 result_count = 0;
   ignore(_ksq_scm_result_count(&sequencer, number_, &result_count));

@@ -19,6 +19,8 @@ class TouchControllerChannel {
   void arm() { ignore(_ksq_scm_arm_interrupt(&sequencer, number_, KSQ_SCM_THRESHOLD)); }
 
   void run(u32 words);  // discards earlier results
+  // Waits until the run has ended; `done` must signal `ended`. Returns false if it takes too long.
+  bool await_result(_ksq_semaphore& ended);
   u32 result_count();
   // Returns the oldest result. Once it is consumed, the next run of the channel may overwrite it.
   std::span<const u32> next_result();

@@ -60,12 +60,8 @@ const LinkEvent* find_fault(std::span<const u8> message, const ZemblaPacket& rep
 }
 
 bool transfer(u32 words) {
-  constexpr s64 kTimeout = 20'000;  // in microseconds; a transfer takes less than one millisecond
   control.run(words);
-  // Without a result, the signal belongs to an earlier transfer that ended after its time limit.
-  while (KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK)
-    if (control.result_count()) return true;
-  return false;
+  return control.await_result(transferred);
 }
 
 std::optional<Reply> try_send_control_request(const ZemblaPacket& request, u32 size) {
