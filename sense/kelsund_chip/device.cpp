@@ -1,5 +1,4 @@
 // The host's interface to the kelsund chip behind the second sensing coprocessor.
-#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -81,13 +80,12 @@ IoStatus set_mode(const u8& mode) {
   return IoStatus::ok;
 }
 
-u16 usual_settings[kKelsundRegisterCount];  // the registers from before the manual mode
 IoStatus set_manual_mode(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (kelsund_is_manual == bool(on)) return IoStatus::ok;
   if (on) {
     kls_read_back.pop_values();  // an earlier host can have given up before it has fetched them
-    std::ranges::copy(kls_registers.values(), usual_settings);
+    kls_store_settings();
     kelsund_is_manual = true;
     if (kls_state >= kKelsundReady) kls_wdg_set(0);
     return result_to_io_status(kls_link_enable(true));
@@ -95,7 +93,7 @@ IoStatus set_manual_mode(const u8& on) {
   if (kls_state != kKelsundReady) return IoStatus::error;
   kelsund_is_manual = false;
   kelsund_mode_reset();
-  kls_registers.restore(usual_settings);
+  kls_restore_settings();
   kls_registers.set(kKelsundRunBit, 0);
   kls_apply_calibration();  // it may have arrived meanwhile
   // The host may have written other values directly to the chip. If its link is off, it cannot be reached now.

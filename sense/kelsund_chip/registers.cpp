@@ -7,7 +7,7 @@
 #include "sense/kelsund_chip/link.h"
 
 namespace {
-constexpr FrontEndRegister kRegisters[kKelsundRegisterCount] = {
+constexpr FrontEndRegister kRegisters[] = {
     {0, 0x00, 0x2000}, {0, 0x01, 0x9FFA}, {0, 0x02, 0x0000}, {0, 0x03, 0x8780}, {0, 0x04, 0x0000},
     {0, 0x05, 0x0000}, {0, 0x06, 0x8000}, {0, 0x07, 0xC200}, {0, 0x08, 0xB30B}, {0, 0x09, 0x8001},
     {0, 0x0C, 0x8000}, {0, 0x0D, 0x8000}, {0, 0x0E, 0x8001}, {0, 0x0F, 0x8000}, {0, 0x10, 0x0303},
@@ -15,8 +15,8 @@ constexpr FrontEndRegister kRegisters[kKelsundRegisterCount] = {
     {0, 0x82, 0x0000}, {0, 0x83, 0x0000}, {0, 0x84, 0x0000}, {0, 0x91, 0x0001}, {0, 0x96, 0x0080},
     {0, 0xA9, 0x0009}, {0, 0xB2, 0x0000}, {0, 0xB6, 0x0004}, {0, 0xC0, 0x0000},
 };
-u16 values[kKelsundRegisterCount];
-bool changed[kKelsundRegisterCount];
+u16 values[std::size(kRegisters)], stored_values[std::size(kRegisters)];
+bool changed[std::size(kRegisters)];
 
 constexpr RegisterField kTrimBit{0, 0xB2, 3, 1}, kFirstTrim{0, 0xC0, 0, 6}, kSecondTrim{0, 0xC0, 8, 6},
     kThirdTrim{0, 0x10, 0, 6}, kFourthTrim{0, 0x10, 8, 6};
@@ -38,6 +38,9 @@ CommStatus kls_xact(u32 words) {
 constinit FrontEndRegisters kls_registers(kRegisters, values, changed);
 ReadBackBuffer kls_read_back;
 KelsundTrimCalibration kelsund_trim;
+
+void kls_store_settings() { std::ranges::copy(kls_registers.values(), stored_values); }
+void kls_restore_settings() { kls_registers.restore(stored_values); }
 
 void kls_apply_calibration() {
   if (!kelsund_trim.is_known) return;

@@ -13,8 +13,10 @@ constexpr RegisterField kelsund_channel_disable(u32 channel) {
   return {0, static_cast<u8>(0x0C + channel), 15, 1};
 }
 
-constexpr u32 kKelsundRegisterCount = 29;
 extern FrontEndRegisters kls_registers;
+// Store the values of all registers before the host controls the chip directly, and restore them afterwards.
+void kls_store_settings();
+void kls_restore_settings();
 // Register values for the host, kept until it fetches them or the chip restarts.
 extern ReadBackBuffer kls_read_back;
 
