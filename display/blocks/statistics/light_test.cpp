@@ -38,6 +38,12 @@ struct LightStatistics : testing::Test {
     const LightStatisticsSettings settings{{54, 183, 19}, count, {{10, 20, 30, 40}}};
     return call(kConfigureLightStatistics, reinterpret_cast<u64>(&settings));
   }
+  void start_reports() {
+    EXPECT_EQ(configure(1), GXV_OK);
+    EXPECT_EQ(call(kSetLightStatisticsCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)),
+              GXV_OK);
+    EXPECT_EQ(call(kEnableLightStatistics), GXV_OK);
+  }
   static void hear(void* context, u32 message, const FrameLightSums* frame) {
     auto& self = *static_cast<LightStatistics*>(context);
     while (self.is_busy) sleep_for(1000);
@@ -86,10 +92,7 @@ TEST_F(LightStatistics, MeasuresWindowsThatTheSensorServiceSelects) {
 }
 
 TEST_F(LightStatistics, SkipsFramesWhoseSumsCannotBeRead) {
-  EXPECT_EQ(configure(1), GXV_OK);
-  EXPECT_EQ(call(kSetLightStatisticsCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)),
-            GXV_OK);
-  EXPECT_EQ(call(kEnableLightStatistics), GXV_OK);
+  start_reports();
   frame(1);
   hardware.has_new_sums = false;
   for (const u32 index : {2, 3}) block.int_handler(block.int_mask(), index);
@@ -101,10 +104,7 @@ TEST_F(LightStatistics, SkipsFramesWhoseSumsCannotBeRead) {
 
 // While the host sleeps, the display is switched on for each picture, which is then always frame 1.
 TEST_F(LightStatistics, SendsTheFirstFrameAfterEachPowerOn) {
-  EXPECT_EQ(configure(1), GXV_OK);
-  EXPECT_EQ(call(kSetLightStatisticsCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)),
-            GXV_OK);
-  EXPECT_EQ(call(kEnableLightStatistics), GXV_OK);
+  start_reports();
   frame(1);
   block.did_power_on();
   frame(1);
@@ -113,10 +113,7 @@ TEST_F(LightStatistics, SendsTheFirstFrameAfterEachPowerOn) {
 }
 
 TEST_F(LightStatistics, NotifiesASlowServiceOfLostFrames) {
-  EXPECT_EQ(configure(1), GXV_OK);
-  EXPECT_EQ(call(kSetLightStatisticsCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)),
-            GXV_OK);
-  EXPECT_EQ(call(kEnableLightStatistics), GXV_OK);
+  start_reports();
   is_busy = true;
   frames.clear();
   for (u32 i = 0; i < 20; ++i) frame(i);
