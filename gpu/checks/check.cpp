@@ -77,7 +77,8 @@ void stop_periodic_checks() { progress_check_timer.cancel(); }
 void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   const GpuConfiguration& periods = kpqConfiguration;
   if (!(kpqPowerState & kGpuOn) || !progress_check_timer.is_armed()) return;
-  // After a delayed check, the next one can follow at once. Work must have time to make progress or to stop in between.
+  // If a check was delayed, the timer can expire again immediately afterwards. Between two checks, work must have time to
+  // make progress or to stop.
   if (_ksq_timebase_now() - last_check < periods.progress_check_period / 2) return;
   ++kpqCheckTick;
   report(GpuEvent::kProgressCheckBegin);

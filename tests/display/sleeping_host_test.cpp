@@ -111,8 +111,8 @@ TEST_F(SleepingHost, LinkToThePanelTurnsOffAsSoonAsTheHostSleeps) {
   EXPECT_TRUE(driver.wait(driver.show({}, 3)).is_shown);
 }
 
-// While the display is on, the pipe receives a frame up to 50 ms before it is due. The timer that wakes the display for
-// this frame expires later, and must not keep the display on.
+// While the display is on, the pipe receives a frame up to 50 ms before its presentation time. The timer that wakes the
+// display for this frame expires later. It must not keep the display on.
 TEST_F(SleepingHost, LinkToThePanelTurnsOffAfterAnEarlyFrame) {
   for (soc::Time delay = 90 * soc::kMillisecond; delay < soc::kSecond / 7; delay += 10 * soc::kMillisecond) {
     EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);

@@ -184,7 +184,7 @@ TEST_F(TelevisionAsMonitor, CanBeSimulatedWhileTheRealEdidIsBeingRead) {
   session.run_for(15 * soc::kMillisecond);  // the first of two blocks has been read
   simulate_monitor();
   sessions(kController).await_answer(wake);
-  session.run_for(100 * soc::kMillisecond);  // until the host knows which interfaces exist
+  session.run_for(100 * soc::kMillisecond);  // until the host has received the list of interfaces
   EXPECT_TRUE(has_interfaces());
   EXPECT_FALSE(has_audio());
 }

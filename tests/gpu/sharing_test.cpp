@@ -132,8 +132,8 @@ TEST(GpuSharing, ContinuesComputeWorkThatStopsInTime) {
   }
 }
 
-// The host does not read the firmware's events. When the firmware reports that it stops the work, it waits for an entry
-// of the full ring. This delays a check, so that the next one follows at once.
+// The host does not read the firmware's events, so their ring is full. The firmware then waits when it reports that it
+// stops the work. This delays a check, and the timer for the next check expires immediately afterwards.
 TEST(GpuSharing, ContinuesComputeWorkThatStopsAfterADelayedCheck) {
   host::GpuMachine machine;
   machine.enable_power_control();

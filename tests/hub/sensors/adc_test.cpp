@@ -159,7 +159,7 @@ TEST_F(AnalogConverter, MeasuredBatteryCurrentCorrectsTheCompassField) {
 }
 
 // When the compass stops, some of its samples have not been read yet, because its clients allow latency.
-TEST_F(AnalogConverter, DoesNotMeasureTheBatteryForACompassThatIsOff) {
+TEST_F(AnalogConverter, StopsMeasuringTheBatteryWhenTheCompassStops) {
   host::HubService& compass = machine.driver.service("compass");
   EXPECT_EQ(compass.set(kLatency, u32{100'000}), IoStatus::ok);
   EXPECT_EQ(compass.set(kReportInterval, u32{10'000}), IoStatus::ok);
