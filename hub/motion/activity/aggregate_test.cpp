@@ -153,6 +153,15 @@ TEST(Workouts, StepsCountImmediatelyAfterAWheelchairWasUsed) {
   EXPECT_NEAR(life.activity.stepCount() - strokes, life.wearer.wrist.step_count(45) - before, 3);
 }
 
+TEST(Workouts, StepsTakeNoTimeFromBeforeTheProfileChanged) {
+  Life life({{Wrist::lowered, 1}, {Wrist::exercising, 60, 0.6}, {Wrist::lowered, 1}, {Wrist::walking, 20}});
+  life.activity.set_alternate_profile(1);
+  life.simulate(58);
+  life.activity.set_alternate_profile(0);
+  life.simulate(24);
+  EXPECT_LT(life.steps.back().totalSteppingSeconds, 82);
+}
+
 TEST(Workouts, AreDetectedWithoutTheHost) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 60}});
   life.simulate(60);

@@ -48,7 +48,6 @@ void QVRStepDetector::reset() {
 
 void QVRStepDetector::setWorkoutType(u8 type) {
   if (type == profile_.workoutType) return;
-  counter_.restart();
   profile_.workoutType = type;
   configure();
 }
@@ -60,6 +59,7 @@ void QVRStepDetector::set_alternate_profile(u32 setting) {
 }
 
 void QVRStepDetector::configure() {
+  counter_.restart();  // the number of steps to confirm may have changed
   cadence_.configure();
   setEpochLength();
 }
