@@ -70,8 +70,10 @@ struct HeadingReport {
   // 0.81 and the wearer has turned the watch by 10 degrees within 0.3 seconds, even if the heading is already right.
   // Only after such a turn is a heading corrected that is wrong because of a magnetic object, such as a car. The
   // accuracy can rise above 89 again when the wearer raises the arm after a walk, because the compass is then
-  // calibrated anew. If the arm moves while the host starts to request headings, for example because the wearer raises
-  // it, the first ones can be wrong by 70 degrees or more. This error disappears within four seconds.
+  // calibrated anew.
+  //
+  // If the arm moves while the host starts to request these reports, for example because the wearer raises it or runs,
+  // the first headings and attitudes can be wrong by 70 degrees or more. This error disappears within six seconds.
   float heading, heading_accuracy;
   Vector3 device_field;  // the part of `field` that the device itself causes
 };
