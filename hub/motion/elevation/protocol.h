@@ -4,7 +4,8 @@
 
 // Requests the vertical filter's altitude for HeightReport. The filter only runs if the host has sent GyroBiasFit
 // (attitude/gyro_protocol.h) and the pressure sensor's property kPressureCompensation. The request ends when the host
-// sleeps.
+// sleeps. If the filter starts during a run, the altitude can be wrong by 7 m in the first seven seconds, because the
+// direction of gravity is not known yet.
 struct [[gnu::packed]] RequestFilteredAltitude {
   static constexpr u8 kCommandCode = 39;
   u8 code = kCommandCode;
