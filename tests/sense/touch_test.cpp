@@ -1132,6 +1132,25 @@ TEST_P(GestureTest, TouchesFromBeforeTheDisplaySleptMakeNoGestures) {
   }
 }
 
+TEST_P(GestureTest, SettingsDoNotTurnAnOldTouchIntoAGesture) {
+  constexpr u8 kHold = 0xA8;
+  expect_touches();
+  u32 gestures = 0;
+  host.on_report = [&](const host::SensingReport& report) {
+    gestures += host::parse_gesture(report).has_value();
+  };
+  const double lifted = now() + 0.5;
+  machine.touch->scan([=](double seconds) {
+    return seconds < lifted ? std::vector<soc::Finger>{{11, 15}} : std::vector<soc::Finger>{};
+  });
+  machine.session.run_for(200 * soc::kMillisecond);
+  ASSERT_EQ(host::enable_gestures(host, true), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  ASSERT_EQ(host.set(kTouch, kHold, {0}).status, IoStatus::ok);
+  machine.session.run_for(500 * soc::kMillisecond);
+  EXPECT_EQ(gestures, 0u);
+}
+
 struct ForwardedTouches : testing::Test {
   ForwardedTouches() {
     machine.session.boot();

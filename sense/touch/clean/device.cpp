@@ -219,7 +219,8 @@ bool initialise_glass() {
   return true;
 }
 
-void on_mode_changed(TouchMode mode) {
+void on_mode_changed(const ModeRecord&) {
+  const TouchMode mode = touch_mode_of(touch_settings.mode);
   if (mode == TouchMode::gestures) touch_latch.is_armed = 1;
   trace(kTouchModeTrace, touch_latch);
   if (mode != TouchMode::contacts) tulvo_tracks_reset(touch_state.contacts());

@@ -13,7 +13,8 @@ bool initialise_glass();
 void tulvo_frame_process(std::span<const u8> packet, u32 flags);
 void run_jobs_requested_by_host();
 
-void on_mode_changed(TouchMode mode);  // call before the next frame
+// Call before the next frame. `before` is the previous value of touch_settings.mode.
+void on_mode_changed(const ModeRecord& before);
 void on_settings_changed();
 
 // Protects the data that contacts are calculated with. The touch thread holds the lock while it works.

@@ -25,10 +25,10 @@ bool stage_setting(PendingSetting<T>& setting, const T& value) {
 }
 
 void apply_mode() {
-  const u8 held = touch_settings.mode.hold;
+  const ModeRecord before = touch_settings.mode;
   if (!staged.mode.pop(touch_settings.mode)) return;
-  if (held && !touch_settings.mode.hold) released_at = microseconds_now();
-  on_mode_changed(touch_mode_of(touch_settings.mode));
+  if (before.hold && !touch_settings.mode.hold) released_at = microseconds_now();
+  on_mode_changed(before);
 }
 }  // namespace
 

@@ -33,5 +33,5 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
     tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
 }
 void run_jobs_requested_by_host() {}
-void on_mode_changed(TouchMode) {}
+void on_mode_changed(const ModeRecord&) {}
 void on_settings_changed() {}

@@ -21,8 +21,12 @@ void trace_mode(TouchMode mode) {
 }
 }  // namespace
 
-void on_mode_changed(TouchMode mode) {
+// If the device already reports only gestures, the contacts are kept. Otherwise, a finger from before this mode would look
+// like a new one, and make a gesture.
+void on_mode_changed(const ModeRecord& before) {
+  const TouchMode mode = touch_mode_of(touch_settings.mode);
   trace_mode(mode);
-  if (mode != TouchMode::contacts) tulvo_tracks_reset(touch_state.contacts());
+  const bool is_new = touch_mode_of(before) == TouchMode::contacts || before.hold != touch_settings.mode.hold;
+  if (mode != TouchMode::contacts && is_new) tulvo_tracks_reset(touch_state.contacts());
 }
 void on_settings_changed() { tulvo_mode_update(); }
