@@ -97,8 +97,9 @@ void send(std::span<u8> report, u8 contacts, u32 flags) {
   header.contacts = contacts;
   header.flags = touch_state.contacts().flags;
   const bool is_latched = tulvo_touch_latch_check(header.flags & kLargeObject);
-  if (is_latched) header.flags = static_cast<u16>(header.flags & ~kLargeObject);
+  // These flags also contain a hidden object, so that the frame in which it is gone is reported.
   const bool should_send = tulvo_report_gate(header.flags, contacts);
+  if (is_latched) header.flags = static_cast<u16>(header.flags & ~kLargeObject);
   if (!touch_latch.is_armed) touch_latch.is_reported = header.flags & kLargeObject;
   if (!should_send && !is_latched) return;
   std::memcpy(report.data(), &header, sizeof header);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
 #include <vector>
 
 #include "sense/touch/clean/state.h"
@@ -39,4 +40,21 @@ TEST(CleanTouchReports, NoImageFollowsAfterTheHostHasDisabledThem) {
   touch_settings.forwarding = kImages;
   report_image();
   EXPECT_EQ(sent.size(), 1u) << "the waiting image is outdated";
+}
+
+// The palm touches the glass before the first frame after the gesture mode, so the reports hide its flag.
+TEST(CleanTouchReports, HostLearnsThatAHiddenPalmIsGone) {
+  touch_settings.forwarding = kContacts;
+  TouchContacts& contacts = touch_state.contacts();
+  touch_latch.is_armed = 1;
+  const auto reports_of_frame = [&](u16 flags) {
+    contacts.previous_flags = std::exchange(contacts.flags, flags);
+    const std::size_t before = sent.size();
+    const CleanFrame frame{.flags = CleanFrame::kUpdateLargeObjectLatch};
+    update_large_object_latch(frame);
+    report_contacts(frame, 1);
+    return sent.size() - before;
+  };
+  EXPECT_EQ(reports_of_frame(kLargeObject), 1u);
+  EXPECT_EQ(reports_of_frame(0), 1u);
 }
