@@ -56,7 +56,7 @@ GXVStatus UnifiedPipeline::mode_set_gated() {
   if (!mode) return GXV_ERROR;
   const auto& [timing, colour] = *mode;
   set_display_size(timing.width, timing.height);
-  if (external_.is_changing_mode()) pipe_.set_frame_size(to_display_timings(timing));
+  pipe_.set_frame_size(to_display_timings(timing));
   pipe_.configuration().set_active_size(timing.width, timing.height);
   if (timing.is_split) {
     log_error("%s: Requires DP Split\n", __func__);

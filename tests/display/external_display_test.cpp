@@ -2,6 +2,7 @@
 // plugged in, selects a mode, and shows pictures.
 #include <gtest/gtest.h>
 
+#include "display/av/link/link_record.h"
 #include "host/display/av_session.h"
 #include "host/display/display_preset.h"
 #include "host/display/machine.h"
@@ -213,6 +214,26 @@ TEST_F(ExternalDisplay, SwitchesBetweenModesOfDifferentSizes) {
       EXPECT_EQ(driver.link.call(host_calls::find_display_height), height);
       EXPECT_TRUE(shows_pictures(width, height));
     }
+}
+
+// The link is already running when the display is found, as after a restart of the firmware. Its mode differs from the
+// last mode of the pipe.
+TEST_F(ExternalDisplay, TakesOverTheModeOfARunningLink) {
+  constexpr u32 kStartLink = 23, kGetLinkData = 25, kSize = 320;
+  constexpr u32 kLarge = 1000 + 576;
+  sessions(40).connect();
+  plug(true);
+  driver.connect();
+  host::AvSession service(sessions(40), "pyxav-service-zorc", 1);
+  EXPECT_EQ(set_mode(kLarge), CallStatus());
+  const auto link =
+      service.command(kGetLinkData, kSize, [](AVRecord& fields) { fields.set(18, u32{kAvVideo}); })
+          .get<LinkRecord>(0);
+  EXPECT_EQ(set_mode(kTiming), CallStatus());
+  plug(false);
+  service.command(kStartLink, kSize, [&](AVRecord& fields) { fields.set(0, link); });
+  plug(true);
+  EXPECT_TRUE(shows_pictures(576, 640));
 }
 
 TEST_F(ExternalDisplay, StaysOffWhenTheHostChangesItsMode) {
