@@ -84,8 +84,11 @@ bool UnifiedPipeline::boot_and_power_on(bool was_on) {
   static_cast<void>(set_perf_boost(1, 1, 1));
   kfp_setup_gated(was_on);
   power_.force_display_state({.enabled = 1, .powered = 1});
-  // If the display has no timings, the pipe stays off. This is not a failure, because a display may be connected later.
-  return is_pipe_on_ || !has_timings();
+  if (has_timings()) return is_pipe_on_;
+  // This is not a failure, because a display may be connected later. The pipe loses its power until then, so all settings
+  // must be written again.
+  pipe_.will_power_off();
+  return true;
 }
 
 bool UnifiedPipeline::boot_pipe() {

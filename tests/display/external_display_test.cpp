@@ -100,6 +100,16 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheSelectedMode) {
   }
 }
 
+TEST_F(ExternalDisplay, GetsThePipesGeneralSettingsWhenFirstConnected) {
+  constexpr u64 kGeneralSetting = 0x40010, kComponentOrder = 0x48028;
+  driver.connect();  // the pipe loses its power, because no display is connected
+  plug(true);
+  EXPECT_EQ(set_mode(kTiming), CallStatus());
+  EXPECT_TRUE(shows_pictures());
+  EXPECT_EQ(pipe.get(kGeneralSetting), 0xFFF2u);
+  EXPECT_EQ(pipe.get(kComponentOrder), 0x2400u);
+}
+
 TEST_F(ExternalDisplay, KeepsItsPowerUntilTheLastFrameOfThePreviousRunEnds) {
   constexpr u64 kPipeStatusRegister = 0x45004;
   driver.connect();
