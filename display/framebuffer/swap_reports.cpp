@@ -37,7 +37,7 @@ void SwapReports::report_completed(const SwapRequest& request, bool is_shown, u3
 void SwapReports::report_frame(u32 swap_id, bool is_shown, const SwapReport& report,
                                std::span<const SwapInfoBlobV2> infos) {
   if (is_host_asleep_()) {
-    stored_.push_back({swap_id, false, report});
+    stored_.push_back({swap_id, !is_shown, report});
     return;
   }
   send_stored_reports();

@@ -13,7 +13,8 @@ using Bytes = std::array<u8, size>;
 constexpr Call<'D589', void(Bytes<1692>)> kSwapDone;
 constexpr Call<'D590', Bytes<1024>(Bytes<5896>)> kSwapsDone;
 constexpr Call<'D592', void(Bytes<4>)> kSwapDropped;
-constexpr u32 kStaysOn = 128;  // runtime property that selects always-on mode
+constexpr u32 kStaysOn = 128;    // runtime property that selects always-on mode
+constexpr u32 kNormalMode = 78;  // runtime property: the display's controller shows the frames
 
 u32 word(std::span<const u8> record, std::size_t offset) {
   u32 value;
@@ -82,7 +83,6 @@ struct FrameReports : testing::Test {
 };
 
 TEST_F(FrameReports, ContainTheTimeAtWhichTheFrameStarted) {
-  constexpr u32 kNormalMode = 78;
   constexpr std::size_t kShownTime = 23 + 0x10;
   boot();
   machine.session.run_for(soc::kSecond);  // the clock of the display's controller starts later than the chip
@@ -125,6 +125,22 @@ TEST_F(FrameReports, AreNotLostIfAWokenHostEndsAlwaysOnMode) {
   EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == 3; }));
   const u32 next = show(4, 0);
   EXPECT_TRUE(machine.session.run_until([&] { return fates.contains(next); }));
+}
+
+TEST_F(FrameReports, TellAWokenHostThatAFrameWasLost) {
+  boot();
+  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kNormalMode, true), CallStatus());
+  stay_on(true);
+  show(1, 0);
+  machine.session.run_for(soc::kSecond / 5);  // the firmware applies the new settings with a frame of its own
+  machine.pipe.controller.drops_next_frame = true;
+  const u32 lost = show(2, 0), next = show(3, 1000);
+  sleep();
+  machine.session.run_for(2 * soc::kSecond);
+  set_host_power_state(KSQ_POWER_ON);
+  EXPECT_TRUE(machine.session.run_until([&] { return fates.contains(next); }));
+  EXPECT_EQ(fates[lost], kDropped);
+  EXPECT_EQ(fates[next], kShown);
 }
 
 struct LateFrames : FrameReports, testing::WithParamInterface<bool> {};
