@@ -71,12 +71,15 @@ LinkMemory MailboxSharedMemoryEndpoint::owner_ring_memory(u64 size) {
 // Reports that were stored while the link was stopped are sent when it starts. Reports that are published during the
 // start are stored, too, and sent when the link is running. If reports are still stored when the link has stopped, the
 // other side is woken, so that it starts the link again and receives them.
+//
+// Before the link stops, the other side is notified of all reports in the ring. It would otherwise read them after the
+// newer reports of its sleep, and a later notification could wake it.
 void MailboxSharedMemoryEndpoint::on_activity_changed(LinkActivity activity) {
   switch (activity) {
     case LinkActivity::starting: set_state(EndpointState::starting); return replay();
     case LinkActivity::running: return set_state(EndpointState::running, [this] { send_stored_reports(); });
-    case LinkActivity::stopping: return set_state(EndpointState::stopping);
-    case LinkActivity::quiescing: return set_state(EndpointState::quiescing);
+    case LinkActivity::stopping: return set_state(EndpointState::stopping, [this] { flush(); });
+    case LinkActivity::quiescing: return set_state(EndpointState::quiescing, [this] { flush(); });
     case LinkActivity::quiesced: return set_state(EndpointState::quiesced);
     case LinkActivity::shutting_down:
     case LinkActivity::shut_down: return set_state(EndpointState::stopped);

@@ -10,6 +10,7 @@
 #include "common/reader.h"
 #include "host/hub/machine.h"
 #include "hub/framework/services/reports.h"
+#include "hub/sensors/properties.h"
 
 namespace {
 struct Booted : host::HubMachine {
@@ -209,6 +210,18 @@ TEST_F(HostSleep, ActiveSensorsDoNotWakeTheHost) {
   machine.driver.service("accel").reports.clear();
   session.run_for(soc::kSecond);
   EXPECT_NEAR(static_cast<double>(machine.driver.service("accel").reports.size()), 10, 1);
+}
+
+// With a long latency, the host is notified only once for many samples.
+TEST_F(HostSleep, BeginsAfterAllWaitingSamplesAreDelivered) {
+  constexpr u64 kMaxBatchTime = 100'000;
+  host::HubService& accelerometer = machine.driver.service("accel");
+  for (const auto& [key, value] : {std::pair(u32{kLatency}, 1'000'000u), {kReportInterval, 20'000u}})
+    EXPECT_EQ(accelerometer.set(key, value), IoStatus::ok);
+  session.run_for(1'500 * soc::kMillisecond);
+  fall_asleep();
+  ASSERT_FALSE(accelerometer.reports.empty());
+  EXPECT_GT(accelerometer.reports.back().time, machine.chip.now() / soc::kMicrosecond - kMaxBatchTime);
 }
 
 TEST_F(HostSleep, EndsAfterTheTimeRequestedByTheHost) {
