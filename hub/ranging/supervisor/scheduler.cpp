@@ -207,9 +207,9 @@ void RhuneScheduler::on_command_dropped(u32 command, u32 session, CommandFailure
   RhuneSchedulerTask* const task = find(session);
   if (!task || task->pending_command != command) return;
   if (task->only_awaits_answer()) return removeTask(*task);
+  if (failure == CommandFailure::radio_down) return remove_lost_task(*task);
   const bool is_start = task->is_starting();
   task->pending_command.reset();
-  if (failure == CommandFailure::radio_down) return remove_lost_task(*task);
   if (!is_start) return;
   if (failure == CommandFailure::no_response) task->session = SessionState::ranging;
   if (task->is_wanted()) task->target = DesiredState::none;

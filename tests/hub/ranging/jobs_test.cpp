@@ -346,6 +346,15 @@ TEST_F(RangingTest, AJobEndedByARestartOfTheRadioWaitsForTheHost) {
   EXPECT_EQ(machine.board.ranging_radio.session_count(), 0u);
 }
 
+// The radio has restarted, but the host has not loaded its firmware yet.
+TEST_F(RangingTest, ASessionThatTheRadioCannotStartIsReportedAsEnded) {
+  machine.board.ranging_radio.reset();
+  run(5);
+  range(1);
+  EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::started, 0},
+                                          {1, RhuneJobEvent::ended, RhuneJobEvent::other}}));
+}
+
 // Until the clocks are synchronised again, the hub refuses to start the job.
 TEST_F(RangingTest, ReportsSynchronisedClocksAfterTheRadiosRestart) {
   EXPECT_EQ(ranging.request(1, Ranging::kKeyBasedSessionKind), IoStatus::ok);
