@@ -5,6 +5,9 @@
 // the mode again and again. In the first quarter of a second after the report, the mode is still ending, and the device
 // refuses that with IoStatus::not_ready.
 //
+// Selecting mode 1 again while it is active does not repeat the latest report. A host that has lost this report, for
+// example because its driver has restarted, has to select mode 0 first.
+//
 // If an optical chip does not answer for about two seconds, the firmware restarts it. The watch can have been taken off
 // meanwhile, so the device then reports that there is no contact, with the reason kContactEndForced.
 #pragma once
