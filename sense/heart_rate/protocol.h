@@ -54,6 +54,8 @@ struct HeartRateReport {
   // to 200 as 192, and higher ones as less than 70.
   // In the first generation, a pulse below 45 needs more time: the first `valid` rates of a measurement can be too high
   // (up to 50). Their `confidence` is lower than that of the following ones.
+  // In the second generation, rates from the first 15 seconds after the watch was put on again can be wrong by a tenth,
+  // in rare cases by half, even if they are `valid` and have a high confidence.
   u8 heart_rate;
   // No rate is valid while the wrist moves, for example during a walk.
   // `valid` can be 0 for up to a minute although the wearer rests. This happens if the most reliable heart rate of a
