@@ -33,6 +33,10 @@
 // 3. The host determines the heart rate from this light, and sends it within a minute after 0x93: 0x9C {u8 heart rate,
 //    u64 time}, with the time in the unit of HeartRateReport::time.
 // 4. The device compares this heart rate with the earlier ones, and sends report 0x94 if they match.
+//
+// If the host has granted time with 0x86, the device sends the filtered light (0x98) instead of heart rates after three
+// minutes of walking. Only the host ends this, with 0x9A or another mode. Selecting kContinuousMode again has no effect
+// while it is active, so a host whose driver has restarted has to select mode 0 first.
 #pragma once
 #include "common/types.h"
 
