@@ -389,6 +389,7 @@ void HeartRateScheduler::reset() {
   telurix_channel_switch(0, false);
   telurix_channel_switch(1, false);
   heart_rate_history.history_clear();
+  check = {};
   for (HistoryChannel& channel : heart_rate_history.channels) channel.alert_mode = 1;
   state = {.allows_checks = state.allows_checks};  // the host's setting survives the reset
 }
@@ -404,7 +405,9 @@ void HeartRateScheduler::telurix_spot_select(u8 kind) {
   state.was_not_first_spot_measurement = 1;
 }
 
+// A host may repeat its settings at any time, which must not cancel a check.
 void HeartRateScheduler::telurix_channel_switch(u32 channel, bool on) {
+  if (heart_rate_history.channels[channel].is_on == on) return;
   heart_rate_history.enable_channel(channel, on);
   if (!heart_rate_history.is_any_channel_enabled()) heart_rate_history.history_clear();
   check = {};

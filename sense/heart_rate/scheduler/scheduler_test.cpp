@@ -307,6 +307,7 @@ TEST_F(HeartRateSchedulerTest, ChecksAnUnusualHeartRateByOnlyOneMeasurement) {
   run_measurement(kFirstHeartRateCheck, 60);
   ASSERT_EQ(running, 1);
   EXPECT_EQ(ends.back().duration, 60 * kSecond);
+  scheduler.telurix_channel_switch(0, true);  // the host repeats its setting
   run_arbiter(3);
   EXPECT_EQ(scheduler.check.buffered, 3);
   EXPECT_EQ(records, std::vector{kSnapshotRecord}) << "of the event alone";
