@@ -24,6 +24,9 @@
 //
 // To reconnect, the side that has sent the first word sends it again. It may do so at any time, for example after a
 // restart. The other side then resets its state, and answers. It cannot reconnect by itself.
+//
+// If the client sends "ready" again before it has answered the owner's request for memory, it gets a second request. It
+// has to answer both with the same address, because the owner uses the memory of the first answer.
 #pragma once
 #include <span>
 

@@ -2,6 +2,9 @@
 // are commands of the session "disp0-service" on endpoint 35 (kit/endpoints/packet_types.h). Each request begins with
 // its type and length, and so does each answer that contains data. If the display cannot be initialized, the requests
 // get no answer. Services of this image also make such requests.
+//
+// If kBootSetLayer fails, the boot loader has to send this layer again. Until then, it can neither end the swap nor
+// begin another one.
 #pragma once
 #include <array>
 
@@ -62,12 +65,15 @@ struct BootSurface {
     u64 address;
     u32 bits_per_pixel, bytes_per_row;
     u32 unused[4];
-    u32 address_format;
+    u32 address_format;  // 1: linear, 3: twiddled
     u32 unused2[2];
   } __attribute__((packed)) planes[3];
   u32 plane_count;
   u32 width, height;
-  u32 encoding, colour_space, transfer_function, transform;
+  u32 encoding;           // the pixel format; 1: 'BGRA', 3: 'RGBA', 7: '422v', 8: '420v', 9: 'w30r'
+  u32 colour_space;       // 1: sRGB, 2: that of the panel
+  u32 transfer_function;  // 1: sRGB, 2: PQ
+  u32 transform;  // 0: none, 1: mirrored vertically, 2: mirrored horizontally, 4: rotated by 180 degrees
 } __attribute__((packed));
 static_assert(sizeof(BootSurface) == 41 * sizeof(u32));
 

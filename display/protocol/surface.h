@@ -48,6 +48,7 @@ struct [[gnu::packed]] HostSurface {
   u8 reserved;
   // 0: the colours are multiplied by alpha. Since layers are blended in linear light, this means their light, not their
   // signal: white with an alpha of 0.5 is 0xBC, not 0x80. With any other value, the colours are not multiplied.
+  // Alpha has no effect if the layer is the only one and covers the whole panel: it hides the background colour.
   u8 alpha_mode;
   u32 plane_count;  // 0: the surface has a single plane, which the fields below describe
   u8 reserved2[4];

@@ -105,6 +105,8 @@ struct [[gnu::packed]] GXVSwap {
   u32 enabled, completed;
   u32 colour;  // background colour behind all layers, as 0x00RRGGBB
   u32 reserved;
+  // 0 to 3: clockwise quarter turns; 4: mirrored horizontally, 5: mirrored vertically. A surface can only be rotated by
+  // 90 or 270 degrees if the tiling of its planes is kCompressed, kTwiddled or kTiled (SurfacePlane::Tiling).
   u32 rotation[kSwapLayerCount];
   u16 edges[8];
   u32 intent;

@@ -13,7 +13,8 @@
 //   - To play haptic feedback, the host first connects the system management controller
 //     (hub/links/system_controller/protocol.h), and loads the audio processor's firmware (property 200 of the node
 //     'lpfw') and waveforms (kLoadAssetProperty of the node 'bhap'). It then requests the state 'pwrd' of the chain
-//     'aohp', and sends kHapticRequest for each waveform. In the state 'runn', the chain refuses these requests.
+//     'aohp', and sends kHapticRequest for each waveform. While it plays a waveform, the chain is in the state 'runn',
+//     in which it refuses these requests with IoStatus::not_ready.
 //
 // The chains keep their states while the image itself sleeps, so the microphone or the amplifiers can stay on. Before
 // the host puts the image to sleep, it should switch off all chains and the measurement of the sound exposure, and wait
@@ -122,18 +123,19 @@ struct [[gnu::packed]] AudioStreamPosition {
 };
 static_assert(sizeof(AudioStreamPosition) == 20);
 
-// A node command is a packet whose kind is kFirstNodeCommand plus one of these.
+// A node command is a packet whose kind is kFirstNodeCommand plus one of these. The comment behind a command describes
+// the data that follow the packet's header. AudioPacket::length is the size of both.
 constexpr u32 kFirstNodeCommand = 0xC300'0000;
 enum class NodeCommand : u32 {
   ping,
-  identify,
-  attach,
-  detach,
-  get_property,
-  set_property,
-  access_register,
+  identify,         // u32 index; returns the node's code
+  attach,           // u32 node, u32 client
+  detach,           // u32 node, u32 client
+  get_property,     // u32 node, u32 property, u32 unused; returns the u32 size of the value, and the value
+  set_property,     // u32 node, u32 property, u32 size of the value, value
+  access_register,  // RegisterAccess and the data after it
   debug,
-  handle_event,  // event number, size and data of the event
+  handle_event,  // u32 event, u32 size of its data, data
 };
 // The data of the shutdown event is a byte. 0: nothing changes; other values: the amplifier enters its low-power mode,
 // and its trigger pin is driven low unless bit 2 is set.

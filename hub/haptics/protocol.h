@@ -9,6 +9,8 @@ constexpr u32 kNoAsset = 0xFFFF'FFFF;
 
 // Clients of the haptics manager. There is a third client number, which is unused.
 enum HapticsClient : u32 { kHapticsHost = 0, kHapticsDetent = 1, kHapticsClientCount = 3 };
+// Both commands succeed as soon as the request is accepted. It is dropped if the host plays a waveform with
+// kHapticRequest (hub/audio/protocol.h) at the same time.
 enum HapticsCommand : u32 { kPlayDetent = 32, kPlayAsset = 33 };
 enum HapticsProperty : u32 {
   kHapticsVerbose = 40,

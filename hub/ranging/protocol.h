@@ -1,4 +1,6 @@
-// Messages between the host and the ranging supervisor.
+// Messages between the host and the ranging supervisor. Before the host requests a session, it has to load the radio's
+// firmware (link/transport.h), and to set kUwbCommsRoute to 1. Until it has set this property, sessions start, but
+// their distances are not reported.
 #pragma once
 #include <algorithm>
 #include <cstring>

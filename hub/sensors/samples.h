@@ -67,13 +67,16 @@ struct HMX_wake_report {
   u8 id = 1, value = 1;
 };
 
-// The temperatures are older than their times, like those of HMX_temperature_sample.
+// Report of the service "temp-service". The host requests it with kSetReport and two bytes. {2, 0} selects a
+// temperature every 5 seconds, {2, 1} every second; this is refused while a source is on. Then {3, mask} switches the
+// sources on: bit 0 the package, bit 1 the radio, bit 2 the system management controller. A batch is sent when it is
+// full, and when the mask changes. The temperatures are older than their times, like those of HMX_temperature_sample.
 struct [[gnu::packed]] HMX_temperature_batch {
   struct [[gnu::packed]] Entry {
     u32 time;  // in ticks since the first entry
     u32 value;
   };
-  u8 source;
+  u8 source;       // 0x32: the package, 0x33: the radio, 0x34: the controller
   u64 start;       // in ticks
   u32 has_errors;  // bit 0: the batch contains errors
   u16 number;

@@ -25,6 +25,10 @@ constexpr u64 syslog_entry_size(u32 text_size) { return sizeof(SyslogEntry) + te
 // Messages from the coprocessor. It also sends a BufferDescriptorWord (buffer_word.h, types 1 and 2), with which it
 // offers its own buffer for the ring or requests one from the host.
 //
+// The host must answer each kSyslogEntryReady with kSyslogConsumed, without waiting for further entries. The
+// coprocessor waits for this when the ring is full and before either side sleeps, and the always-on image also at the
+// end of its start.
+//
 // When the host starts the endpoint again after it has stopped it, the coprocessor repeats the messages that the host
 // has not answered: the request for a buffer, or kSyslogEntryReady for all entries that the host has not acknowledged.
 enum SyslogType : u32 { kSyslogEntryReady = 5, kSyslogBufferLayout = 8 };

@@ -48,7 +48,8 @@ struct ProfileQueueLocation {
   u32 is_enabled, size;
   u64 address;
 };
-// A queue in the host's memory. Each index has its own cache line, and one slot always stays free.
+// A queue in the host's memory. Each index has its own cache line, and one slot always stays free. The host sets all
+// three fields before it writes kProfileRecordQueue.
 struct ProfileRecordQueue {
   u32 read;  // offset of the next record that the host will read, in bytes; written by the host
   u32 unused[15];

@@ -7,8 +7,9 @@
 #include "kernel/scheduler/lock.h"
 
 // Host memory with two halves: the host reads the newest record from one half while the other half is written. The
-// memory begins with the offset of the newest record (u32; 0: none yet). A record consists of a time (u64), the length
-// of the data (u32), and the data.
+// memory begins with the offset of the newest record (u32). The host sets this offset to 0 before it opens the client,
+// so 0 means that there is no record yet. A record consists of a time (u64), the length of the data (u32), and the
+// data.
 class PingPongBuffer {
  public:
   static constexpr u64 kControlBlockSize = 64;

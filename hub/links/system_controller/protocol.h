@@ -3,6 +3,9 @@
 // The host connects both with the properties of "smc-control", and should do so before it requests anything else that
 // needs the controller: its outputs, or the temperatures that it measures. If such a request has to wait for
 // kControllerReady for more than 60 seconds, the image stops.
+//
+// The records of the controller's reports must have the interface number of the service "smc". It is the ID of
+// "smc-control" (ServiceDescriptor::id) plus 1. Reports with another number are ignored.
 #pragma once
 #include "common/types.h"
 
@@ -71,6 +74,8 @@ static_assert(sizeof(ControllerLinkDescriptor) == 72);
 
 enum SmcControlProperty : u32 {
   kControllerEnable = 208,  // value: u8
+  // value: ControllerLinkDescriptor. The host can set it only once until it loads the image again, so a restarted
+  // driver has to keep using the same buffers.
   kControllerLink = 209,
   kSmcOutputPinSetting = 210,  // value: SmcOutputPinSetting
 };
