@@ -30,6 +30,8 @@ struct [[gnu::packed]] HMX_motion_sample {
 };
 static_assert(sizeof(HMX_motion_sample) == 22);
 
+// If any client requests a new latency or interval, the barometer restarts. Up to 14 samples that wait in the chip are
+// then lost.
 struct [[gnu::packed]] HMX_pressure_sample {
   u16 number;
   u32 pressure;     // in kilopascal
