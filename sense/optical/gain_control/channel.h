@@ -80,7 +80,9 @@ void agc_channel_step(AgcChannel& channel, const AgcSamples& samples);
 // for a second in total, or a much higher gain has been possible for half a minute.
 bool agc_must_readjust(AgcChannel& channel, const AgcSamples& samples);
 u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool is_up_to_date);
-u32 agc_led_currents(AgcChannel& channel);  // returns 1 if no current is good enough
+// Searches for the best settings, and stores them in `channel.found`. Returns 1 if the search ended because the light
+// exceeded a photodiode's limit.
+u32 agc_led_currents(AgcChannel& channel);
 // Returns 1 if the settings have been found, or if the search has already been repeated `retries` times.
 u32 agc_settle_check(AgcChannel& channel, u32 retries);
 void agc_clear_averages(AgcChannel& channel);
