@@ -85,11 +85,17 @@ TEST_F(ImpactCollectionTest, SendsAMinuteOfQuickPressureSamplesAlsoAfterAPause) 
   command(ImpactCommand::kReset);
   now += kMinute;
   command(ImpactCommand::kEnable);
+  const auto measure = [&](u32 count) {
+    for (; count; --count) {
+      now += kSecond / 240;
+      collection.add_pressure({101'000, 25, now}, now);
+    }
+  };
   collection.begin_update();
-  for (u32 i = 0; i < 10; ++i) collection.add_pressure({101'000, 25, now += kSecond / 240}, now);
+  measure(10);
   collection.end_update();
   collection.trigger({}, now);
-  for (u32 i = 0; i < 90 * 240; ++i) collection.add_pressure({101'000, 25, now += kSecond / 240}, now);
+  measure(90 * 240);
   EXPECT_EQ(entries(TesselRecord::kPressure), 10u + 60 * 240);
 }
 
