@@ -385,12 +385,12 @@ SchedulerState HeartRateScheduler::persistent_state() const {
 
 void HeartRateScheduler::reset() {
   telurix_spot_select(kNoSpotMeasurements);
-  telurix_channel_switch(2, true);
-  telurix_channel_switch(0, false);
-  telurix_channel_switch(1, false);
   heart_rate_history.history_clear();
   check = {};
-  for (HistoryChannel& channel : heart_rate_history.channels) channel.alert_mode = 1;
+  for (u32 i = 0; i < kHistoryChannelCount; ++i) {
+    heart_rate_history.channels[i].is_on = i == 2;
+    heart_rate_history.channels[i].alert_mode = 1;
+  }
   state = {.allows_checks = state.allows_checks};  // the host's setting survives the reset
 }
 
