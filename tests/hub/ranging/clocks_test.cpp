@@ -11,15 +11,12 @@ struct RangingClocksTest : RangingTest {
     run(100);
   }
   void send_radio_time(u64 ticks) {
-    constexpr u8 kEvent = 1;
     const struct [[gnu::packed]] {
       u32 header = radio_message(kRadioEvent, kBluetoothTime);
       u32 unused = 0;
       u64 ticks;
     } event{.ticks = ticks};
-    EmulatedRadioPacket packet{.what = kEvent, .body = {}};
-    std::memcpy(packet.body, &event, sizeof event);
-    EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
+    receive_from_radio(event);
   }
   void send_controller_time(u64 microseconds) {
     constexpr u8 kTimeSync = 1;

@@ -353,14 +353,10 @@ TEST_F(RangingFailures, MissingReportsAboutUpdatesDoNotPreventFurtherUpdates) {
 // The radio's report about the first change is lost, so the host repeats its request and then selects the full rate.
 TEST_F(RangingFailures, TheMeasurementRateCanBeChangedAfterALostReport) {
   const auto request_rate = [&](u8 subrate) {
-    EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, subrate})).status,
-              IoStatus::ok);
+    set_subrate(3, subrate);
     run(5);
   };
-  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
-  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
-  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
-  run(150);
+  range_after_advertisement(general(3));
   request_rate(1);
   radio.damages = 1;
   run(1'200);

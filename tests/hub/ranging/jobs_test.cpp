@@ -629,10 +629,8 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
     run(10);
     events();
     machine.log.lines.clear();
-    EmulatedRadioPacket packet{.what = 1, .body = {}};
     const RangeCompleteEvent event{.session = 0, .reason = reason};
-    std::memcpy(packet.body, &event, sizeof event);
-    EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
+    receive_from_radio(event);
     machine.log.request_new_lines();
     run(1);
     EXPECT_EQ(events(), (std::vector<Event>{{7, RhuneJobEvent::ended, reported}})) << line;
@@ -723,35 +721,30 @@ TEST_F(RangingTest, BluetoothAddressChangeDoesNotResetTheMeasurementRate) {
   EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
   begin(9);
   EXPECT_EQ(count(), 20u);
-  EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
+  set_subrate(3, 1);
   EXPECT_EQ(count(), 10u);
   begin(10);  // this device's address changes, so its session has to start again
   EXPECT_EQ(machine.board.ranging_radio.session_count(), 0u);
   begin(10);
   EXPECT_EQ(count(), 10u);
 
-  machine.board.ranging_radio.fault = [](u32 command) {
+  const auto refuse_subrate = [](u32 command) {
     return command == kRadioSubrate ? soc::RangingRadio::Fault::refused : soc::RangingRadio::Fault::none;
   };
-  EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 3})).status, IoStatus::ok);
+  machine.board.ranging_radio.fault = refuse_subrate;
+  set_subrate(3, 3);
   run(10);
   machine.board.ranging_radio.fault = nullptr;
   for (int i = 0; i < 2; ++i) begin(12);
   EXPECT_EQ(count(), 10u) << "a refused rate has no later effect";
 
   // At a low rate, a change takes effect late. Until then, the radio refuses further ones.
-  const auto set_subrate = [&](u8 subrate) {
-    EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, subrate})).status,
-              IoStatus::ok);
-  };
-  set_subrate(19);
+  set_subrate(3, 19);
   run(250);
-  set_subrate(1);
+  set_subrate(3, 1);
   run(1'100);
-  machine.board.ranging_radio.fault = [](u32 command) {
-    return command == kRadioSubrate ? soc::RangingRadio::Fault::refused : soc::RangingRadio::Fault::none;
-  };
-  set_subrate(3);
+  machine.board.ranging_radio.fault = refuse_subrate;
+  set_subrate(3, 3);
   run(1'000);
   machine.board.ranging_radio.fault = nullptr;
   EXPECT_EQ(count(), 10u);
@@ -771,10 +764,7 @@ TEST_F(RangingTest, BluetoothAddressChangeDoesNotResetTheMeasurementRate) {
 // The radio reports the end of the previous session at about the time when the new one starts. The host requests a new
 // rate before each restart, so the radio never applies it to the previous session.
 TEST_F(RangingTest, TheMeasurementRateCanBeChangedAfterARestart) {
-  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
-  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
-  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
-  run(150);
+  range_after_advertisement(general(3));
   for (u32 microseconds = 0; microseconds < 700; microseconds += 50) {
     const SubrateRequest rate{3, static_cast<u8>(1 + microseconds / 50 % 2)};
     ASSERT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(rate)).status, IoStatus::ok) << microseconds;
@@ -795,29 +785,20 @@ TEST_F(RangingTest, TheMeasurementRateCanBeChangedAfterALateAnswer) {
   machine.board.ranging_radio.fault = [](u32 command) {
     return command == kRadioSubrate ? Fault::late : Fault::none;
   };
-  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
-  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
-  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
-  run(150);
+  range_after_advertisement(general(3));
   for (const u8 subrate : {1, 2}) {
-    EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, subrate})).status,
-              IoStatus::ok);
+    set_subrate(3, subrate);
     run(300);
   }
 }
 
 // After a restart, the hub restores the measurement rate without a report. If this fails, the host gets reports again.
 TEST_F(RangingTest, ReportsTheMeasurementRateAfterItCouldNotBeRestored) {
-  const auto report_count = [&] {
-    return std::ranges::count(ranging.others, HostReportKind::subrate, &RhuneHostReport::kind);
-  };
-  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
-  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
-  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  range_after_advertisement(general(3));
+  run(50);
+  set_subrate(3, 1);
   run(200);
-  EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
-  run(200);
-  EXPECT_EQ(report_count(), 1);
+  EXPECT_EQ(subrate_report_count(), 1);
   for (int i = 0; i < 2; ++i) {  // this device's address changes, so its session has to start again
     EXPECT_EQ(ranging.simulate_advertisement(false, 10, kGeneral), IoStatus::ok);
     run(50);
@@ -826,30 +807,23 @@ TEST_F(RangingTest, ReportsTheMeasurementRateAfterItCouldNotBeRestored) {
     u32 header = radio_message(kRadioEvent, kSubrateChanged);
     u16 status = kRadioBusy, session = 0;
   } failure;
-  EmulatedRadioPacket packet{.what = 1, .body = {}};
-  std::memcpy(packet.body, &failure, sizeof failure);
-  EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
-  EXPECT_EQ(report_count(), 2);
+  receive_from_radio(failure);
+  EXPECT_EQ(subrate_report_count(), 2);
   run(200);
-  EXPECT_EQ(report_count(), 3);
+  EXPECT_EQ(subrate_report_count(), 3);
 }
 
 // The radio ends the session because the other device is out of range. The session continues when it has returned.
 TEST_F(RangingTest, AContinuedSessionKeepsItsMeasurementRate) {
-  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
-  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
-  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
-  run(150);
-  EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
+  range_after_advertisement(general(3));
+  set_subrate(3, 1);
   run(300);
-  EmulatedRadioPacket packet{.what = 1, .body = {}};
   const RangeCompleteEvent end{.session = 0, .reason = kRadioSyncTimeout};
-  std::memcpy(packet.body, &end, sizeof end);
-  EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
+  receive_from_radio(end);
   ranging.others.clear();
   EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
   run(300);
-  EXPECT_EQ(std::ranges::count(ranging.others, HostReportKind::subrate, &RhuneHostReport::kind), 1);
+  EXPECT_EQ(subrate_report_count(), 1);
   ranging.ranges.clear();
   run(2'000);
   EXPECT_EQ(ranging.ranges.size(), 10u);
@@ -873,10 +847,10 @@ TEST_F(RangingTest, ReportsANewMeasurementRateAfterAStop) {
     EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
     EXPECT_EQ(ranging.simulate_advertisement(false, own_address, kGeneral), IoStatus::ok);
     run(150);
-    EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
+    set_subrate(3, 1);
     ranging.others.clear();
     run(200);
-    EXPECT_EQ(std::ranges::count(ranging.others, HostReportKind::subrate, &RhuneHostReport::kind), 1);
+    EXPECT_EQ(subrate_report_count(), 1);
     EXPECT_EQ(ranging.simulate_advertisement(false, 10, kGeneral), IoStatus::ok);
     run(10);
     EXPECT_EQ(ranging.stop(3), IoStatus::ok);
@@ -889,11 +863,8 @@ struct RateChangedDuringSleep : RangingTest {
   RateChangedDuringSleep() {
     ServiceRequest request = general(3);
     request.outlives_host_sleep = 1;
-    EXPECT_EQ(ranging.request(request), IoStatus::ok);
-    EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
-    EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
-    run(150);
-    EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
+    range_after_advertisement(request);
+    set_subrate(3, 1);
     machine.driver.stop();
     run(300);
   }
@@ -925,22 +896,19 @@ TEST_F(RateChangedDuringSleep, IsReportedWhenTheSessionContinues) {
   ranging.others.clear();
   EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
   run(300);
-  EXPECT_EQ(std::ranges::count(ranging.others, HostReportKind::subrate, &RhuneHostReport::kind), 1);
+  EXPECT_EQ(subrate_report_count(), 1);
 }
 
 // The radio refuses to restore the rate after a restart of the session. The host then requests the rate again.
 TEST_F(RangingTest, ReportsTheMeasurementRateAfterARefusal) {
   using Fault = soc::RangingRadio::Fault;
   const auto request_rate = [&] {
-    EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
+    set_subrate(3, 1);
     ranging.others.clear();
     run(300);
-    EXPECT_EQ(std::ranges::count(ranging.others, HostReportKind::subrate, &RhuneHostReport::kind), 1);
+    EXPECT_EQ(subrate_report_count(), 1);
   };
-  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
-  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
-  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
-  run(150);
+  range_after_advertisement(general(3));
   request_rate();
   machine.board.ranging_radio.fault = [](u32 command) {
     return command == kRadioSubrate ? Fault::refused : Fault::none;
@@ -968,10 +936,8 @@ TEST_F(RangingTest, AdvertisementsUpdateAGeneralizedSessionOneAtATime) {
     run(50);
     EXPECT_EQ(updates, expected);
   }
-  EmulatedRadioPacket completed{.what = 1, .body = {}};
   const u32 header = radio_message(kRadioEvent, kGeneralizedSessionUpdated);
-  std::memcpy(completed.body, &header, sizeof header);
-  EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(completed)).status, IoStatus::ok);
+  receive_from_radio(header);
   EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
   run(50);
   EXPECT_EQ(updates, 2u);
@@ -1069,10 +1035,8 @@ TEST_F(RangingTest, ReportsUnexpectedMessagesOfTheRadio) {
       u32 header;
       u16 status, session;
     } message{radio_message(type, id), kRadioOk, 40};
-    EmulatedRadioPacket packet{.what = type == kRadioEvent, .body = {}};
-    std::memcpy(packet.body, &message, sizeof message);
     ranging.errors.clear();
-    EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
+    receive_from_radio(message, type == kRadioEvent);
     run(1);
     ASSERT_EQ(ranging.errors.size(), 1u) << id;
     const RhuneErrorRecord error = ranging.errors[0];

@@ -35,11 +35,30 @@ struct RangingTest : testing::Test {
     const std::span<const std::byte> data = std::as_bytes(std::span(packet));
     EXPECT_EQ(ranging.service().set(kAllowlist, data), IoStatus::ok);
   }
+  // Simulates a message of the radio: an event, or the answer to a command.
+  void receive_from_radio(const auto& message, bool is_event = true) {
+    EmulatedRadioPacket packet{.what = is_event, .body = {}};
+    std::memcpy(packet.body, &message, sizeof message);
+    EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
+  }
   static ServiceRequest general(u16 ticket) {  // a job whose session starts with a Bluetooth advertisement
     ServiceRequest request = Ranging::initiator_request(ticket, Ranging::kGeneralizedSessionKind);
     request.has_advertisement_trigger = 1;
     request.packet_type = kGeneral;
     return request;
+  }
+  void range_after_advertisement(const ServiceRequest& request) {
+    EXPECT_EQ(ranging.request(request), IoStatus::ok);
+    EXPECT_EQ(ranging.start(request.ticket, 0), IoStatus::ok);
+    EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+    run(150);
+  }
+  void set_subrate(u16 ticket, u8 subrate) {
+    EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{ticket, subrate})).status,
+              IoStatus::ok);
+  }
+  auto subrate_report_count() const {
+    return std::ranges::count(ranging.others, HostReportKind::subrate, &RhuneHostReport::kind);
   }
   void connect(u64 microseconds_ago = 0) {  // simulates a connection event of the Bluetooth controller
     constexpr u64 kTicksPerMicrosecond = 24;
