@@ -1041,7 +1041,14 @@ TEST_P(TouchTest, SurvivesRandomFramesAndState) {
   EXPECT_EQ(host.get(kTouch, 0xD9).status, IoStatus::ok) << "it is alive";
 }
 
-struct GestureTest : TouchTest {};
+struct GestureTest : TouchTest {
+  void count_gestures() {
+    host.on_report = [this](const host::SensingReport& report) {
+      gesture_count += host::parse_gesture(report).has_value();
+    };
+  }
+  u32 gesture_count = 0;
+};
 INSTANTIATE_TEST_SUITE_P(FirstKind, GestureTest, testing::Values("sensefw_wx72"));
 
 TEST_P(GestureTest, GesturesWakeTheDisplay) {
@@ -1112,10 +1119,7 @@ TEST_P(GestureTest, HostLearnsThatThePalmOnTheDisplayIsGone) {
 // While something touches the glass, the host puts the display to sleep. When it is lifted, the display must not wake.
 TEST_P(GestureTest, TouchesFromBeforeTheDisplaySleptMakeNoGestures) {
   expect_touches();
-  u32 gestures = 0;
-  host.on_report = [&](const host::SensingReport& report) {
-    gestures += host::parse_gesture(report).has_value();
-  };
+  count_gestures();
   for (const double force : {1, 60}) {  // of a finger and of a palm
     SCOPED_TRACE(force);
     const double lifted = now() + 0.5;
@@ -1126,7 +1130,7 @@ TEST_P(GestureTest, TouchesFromBeforeTheDisplaySleptMakeNoGestures) {
     machine.session.run_for(300 * soc::kMillisecond);
     ASSERT_EQ(host::enable_gestures(host, true), IoStatus::ok);
     machine.session.run_for(soc::kSecond);
-    EXPECT_EQ(gestures, 0u);
+    EXPECT_EQ(gesture_count, 0u);
     ASSERT_EQ(host::enable_gestures(host, false), IoStatus::ok);
     machine.session.run_for(200 * soc::kMillisecond);
   }
@@ -1135,10 +1139,7 @@ TEST_P(GestureTest, TouchesFromBeforeTheDisplaySleptMakeNoGestures) {
 TEST_P(GestureTest, SettingsDoNotTurnAnOldTouchIntoAGesture) {
   constexpr u8 kHold = 0xA8;
   expect_touches();
-  u32 gestures = 0;
-  host.on_report = [&](const host::SensingReport& report) {
-    gestures += host::parse_gesture(report).has_value();
-  };
+  count_gestures();
   const double lifted = now() + 0.5;
   machine.touch->scan([=](double seconds) {
     return seconds < lifted ? std::vector<soc::Finger>{{11, 15}} : std::vector<soc::Finger>{};
@@ -1148,7 +1149,7 @@ TEST_P(GestureTest, SettingsDoNotTurnAnOldTouchIntoAGesture) {
   machine.session.run_for(100 * soc::kMillisecond);
   ASSERT_EQ(host.set(kTouch, kHold, {0}).status, IoStatus::ok);
   machine.session.run_for(500 * soc::kMillisecond);
-  EXPECT_EQ(gestures, 0u);
+  EXPECT_EQ(gesture_count, 0u);
 }
 
 struct ForwardedTouches : testing::Test {
