@@ -19,14 +19,15 @@ BEVGeneralizedRangingJob::~BEVGeneralizedRangingJob() {
 IoStatus BEVGeneralizedRangingJob::startJob(const RangingTrigger& trigger) {
   RHUNE_LOG("[GR] startJob. tkt: %d, role: %s", request.ticket, role());
   trigger_ = trigger;
-  restarts_after_stop_ = state_ == State::stopping && !restarts_;
+  if (next_session_ != NextSession::restart)
+    next_session_ = state_ == State::stopping ? NextSession::requested : NextSession::none;
   const IoStatus status = isRanging() ? scheduleRestart("StartJob") : IoStatus::ok;
   if (status == IoStatus::ok && state_ != State::stopping) state_ = State::waiting_for_trigger;
   return status;
 }
 
 IoStatus BEVGeneralizedRangingJob::stopJob() {
-  restarts_ = restarts_after_stop_ = false;
+  next_session_ = NextSession::none;
   bool is_done;
   const IoStatus status = stop_session(true, is_done);
   if (status == IoStatus::ok) wanted_subrate_ = 0;
@@ -64,16 +65,16 @@ void BEVGeneralizedRangingJob::end_session() {
   interval_.reset();
   if (state_ == State::starting) state_ = State::waiting_for_trigger;
   if (state_ != State::stopping) return;
-  state_ = std::exchange(restarts_after_stop_, false) ? State::waiting_for_trigger : State::stopped;
-  if (restarts_) ignore(finalizeRestart());
+  state_ = next_session_ == NextSession::requested ? State::waiting_for_trigger : State::stopped;
+  if (next_session_ == NextSession::restart) ignore(finalizeRestart());
 }
 
 IoStatus BEVGeneralizedRangingJob::scheduleRestart(const char* reason) {
   RHUNE_LOG("[GR] sched restart (%s). Tkt: %d", reason, request.ticket);
-  restarts_ = true;
+  next_session_ = NextSession::restart;
   bool is_done;
   const IoStatus status = stop_session(false, is_done);
-  restarts_ = status == IoStatus::ok;
+  if (status != IoStatus::ok) next_session_ = NextSession::none;
   return is_done ? finalizeRestart() : status;
 }
 
@@ -239,7 +240,7 @@ void BEVGeneralizedRangingJob::begin(const RhuneAdvertisementEvent& event) {
 }
 
 bool BEVGeneralizedRangingJob::schedule_session(RhuneSchedulerTask& task, u64 start, u32 uncertainty) {
-  const bool is_restart = std::exchange(restarts_, false);
+  const bool is_restart = std::exchange(next_session_, NextSession::none) == NextSession::restart;
   const IoStatus status = context_.scheduler.runTask(task, start, uncertainty);
   if (status != IoStatus::ok) {
     report_error(RangingStatus::task_not_spawned, RangingErrorDetail::task_not_run, static_cast<u32>(status));

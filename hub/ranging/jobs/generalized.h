@@ -53,6 +53,12 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
     constexpr const char* kNames[] = {"WaitingTrigger", "Starting", "Running", "Stopping", "Stopped"};
     return kNames[static_cast<u32>(state_)];
   }
+  // What follows the current session.
+  enum class NextSession : u8 {
+    none,
+    requested,  // the host has started the job again while it was stopping
+    restart,    // the job has stopped the session only to restart it; the host is not notified
+  };
   enum class SubrateEvent : u8 { changed = 0, refused = 1, resumed = 2 };
 
   // If `request.trigger` is kNoAdvertisement, the job ignores advertisements. If `request.kind` is kNoFurtherUpdates,
@@ -104,10 +110,9 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   std::optional<u64> own_address_;
   std::optional<u16> interval_;  // in milliseconds
   u64 last_activity_ = 1, last_data_ = 0, missed_cycles_ = 0;
-  bool restarts_ = false;  // the job stops the session only to restart it; the host is not notified
+  NextSession next_session_ = NextSession::none;
   // The last session has ended only to restart. The host is notified of its end if the radio refuses the restart.
   bool has_unreported_end_ = false;
-  bool restarts_after_stop_ = false;  // the host has started the job again while it was stopping
   SessionUpdate update_;
 
   // The host can request a subrate, so that the session measures less often. Each session begins at the full rate (0).

@@ -41,7 +41,7 @@ IoStatus BEVGeneralizedRangingJob::handle_rejected_start(const RhunePacketRecord
     RHUNE_ERROR("[GR] RngEnbl failed with %x. Scheduling restart. Tkt: %d", response.status, request.ticket);
   else
     RHUNE_ERROR("[GR] RngEnbl failed. Err: 0x%X Tkt: %d", response.status, request.ticket);
-  restarts_ = comes_again;
+  next_session_ = comes_again ? NextSession::restart : NextSession::none;
   ignore(remove_rejected_session(response.session, "[GR] Failed to cleanup task"));
   if (comes_again) return scheduleRestart("RngRsp");
   if (std::exchange(has_unreported_end_, false)) report_end();
@@ -96,7 +96,7 @@ IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& 
     default: RHUNE_ERROR("[GR] RngCmplt unexpected reason 0x%x. Tkt: %d", reason, request.ticket);
   }
   if (is_wanted) state_ = has_completed ? State::stopped : State::waiting_for_trigger;
-  if (restarts_)
+  if (next_session_ == NextSession::restart)
     has_unreported_end_ = true;
   else if (has_completed || !is_wanted)
     report_end();
@@ -201,9 +201,9 @@ void BEVGeneralizedRangingJob::taskInvalidated(RhuneSchedulerTask& task) {
 
 // The next advertisement starts the session again, unless it was requested to stop.
 void BEVGeneralizedRangingJob::on_session_lost(RhuneSchedulerTask& task) {
-  restarts_ |= task.is_wanted();
+  if (task.is_wanted()) next_session_ = NextSession::restart;
   end_session();
-  if (!restarts_) return report_end();
+  if (next_session_ != NextSession::restart) return report_end();
   has_unreported_end_ = true;
   if (!task.is_wanted()) return;
   state_ = State::waiting_for_trigger;
