@@ -28,27 +28,24 @@ IoStatus BEVGeneralizedRangingJob::startJob(const RangingTrigger& trigger) {
 
 IoStatus BEVGeneralizedRangingJob::stopJob() {
   next_session_ = NextSession::none;
-  bool is_done;
-  const IoStatus status = stop_session(true, is_done);
+  const IoStatus status = stop_session();
   if (status == IoStatus::ok) wanted_subrate_ = 0;
   return status;
 }
 
-IoStatus BEVGeneralizedRangingJob::stop_session(bool notifies_host, bool& is_done) {
+IoStatus BEVGeneralizedRangingJob::stop_session() {
   RHUNE_LOG("[GR] stopJob internal. Tkt: %d", request.ticket);
-  is_done = true;
   if (state_ == State::stopped) return IoStatus::ok;
   RhuneSchedulerTask* const task = find_task();
   const RhuneTaskState state = task ? context_.scheduler.getTaskState(*task) : RhuneTaskState::none;
   if (state == RhuneTaskState::waiting_for_firmware || state == RhuneTaskState::running) {
-    is_done = false;
     if (state_ == State::stopping && task->pending_command == kDisableRanging) return IoStatus::ok;
     const IoStatus status = context_.scheduler.suspendTask(*task);
     if (status == IoStatus::ok) state_ = State::stopping;
     return status;
   }
   state_ = State::stopped;
-  if (!notifies_host) return IoStatus::ok;
+  if (next_session_ == NextSession::restart) return IoStatus::ok;
   has_unreported_end_ = false;
   RHUNE_LOG("[GR] had no task, so reporting stopped. Tkt: %d", request.ticket);
   publish_event(RhuneJobEvent::stopped, 0);
@@ -72,10 +69,9 @@ void BEVGeneralizedRangingJob::end_session() {
 IoStatus BEVGeneralizedRangingJob::scheduleRestart(const char* reason) {
   RHUNE_LOG("[GR] sched restart (%s). Tkt: %d", reason, request.ticket);
   next_session_ = NextSession::restart;
-  bool is_done;
-  const IoStatus status = stop_session(false, is_done);
+  const IoStatus status = stop_session();
   if (status != IoStatus::ok) next_session_ = NextSession::none;
-  return is_done ? finalizeRestart() : status;
+  return state_ == State::stopped ? finalizeRestart() : status;
 }
 
 IoStatus BEVGeneralizedRangingJob::finalizeRestart() {

@@ -82,7 +82,8 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   bool schedule_session(RhuneSchedulerTask& task, u64 start, u32 uncertainty);
 
   IoStatus handle_rejected_start(const RhunePacketRecord& response);
-  IoStatus stop_session(bool notifies_host, bool& is_done);
+  // Stops the session. If this succeeds, `state_` is `stopped`, or `stopping` until the radio has stopped the session.
+  IoStatus stop_session();
   void end_session();
   void report_end() {
     wanted_subrate_ = 0;  // the next session begins at the full rate
