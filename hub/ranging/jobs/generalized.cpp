@@ -97,35 +97,6 @@ IoStatus BEVGeneralizedRangingJob::updateSessionData(const SessionData& data) {
   return context_.radio.sendSessionData(task->id, data);
 }
 
-IoStatus BEVGeneralizedRangingJob::throttleSubrate(u8 subrate) {
-  const RhuneSchedulerTask* const task = find_task();
-  if (!task || !is_ranging_) {
-    RHUNE_ERROR("#throttle no task or not ranging");
-    return IoStatus::aborted;
-  }
-  if (subrate_update_.is_pending()) {
-    RHUNE_ERROR("#throttle subratingRequestOutstanding_ is true");
-    return IoStatus::busy;
-  }
-  // If the radio's event about the previous change was lost, `subrate_` is outdated.
-  const bool is_event_missing = subrate_update_.end();
-  wanted_subrate_ = subrate;
-  if (subrate == subrate_ && !is_event_missing) {
-    RHUNE_LOG("#throttle new subrate equals current: %d", subrate);
-    return IoStatus::ok;
-  }
-  RHUNE_LOG("#throttle update subrate to: %d, ses id: %d, tkt: %d", subrate, task->id, request.ticket);
-  reported_subrate_.reset();
-  const IoStatus status = context_.radio.sendGRSubratingCommand(task->id, subrate);
-  if (status == IoStatus::ok) subrate_update_.begin();
-  return status;
-}
-
-void BEVGeneralizedRangingJob::resend_missed_event() {
-  BEVRhuneJob::resend_missed_event();
-  if (is_ranging_) report_subrate();
-}
-
 // Functions that handle events of the Bluetooth controller.
 const char* BEVGeneralizedRangingJob::reason_to_ignore(const RhuneAdvertisementEvent& event) const {
   if (event.is_received != is_responder()) return "";

@@ -1,6 +1,4 @@
 // The part of BEVGeneralizedRangingJob that handles the radio's messages.
-#include <algorithm>
-
 #include "hub/ranging/jobs/generalized.h"
 #include "hub/ranging/log.h"
 
@@ -62,22 +60,6 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResult(const RangeMeasurement& mea
   }
   forward(measurement);
   return check_measurement(status, "");
-}
-
-// Applies the host's subrate to a session that has just begun.
-void BEVGeneralizedRangingJob::restore_subrate() {
-  subrate_ = 0;
-  if (wanted_subrate_) {
-    RHUNE_LOG("#throttle Tkt: %d. Reapplying desired subrate %d.", request.ticket, wanted_subrate_);
-    const u8 reported = reported_subrate_.value_or(0);  // if empty, the restored subrate is reported
-    if (throttleSubrate(wanted_subrate_) == IoStatus::ok)
-      reported_subrate_ = reported;  // this request is not the host's
-    else
-      RHUNE_ERROR("#throttle #reapply Failed to send subrate command.");
-  } else if (reported_subrate_ != 0) {
-    RHUNE_LOG("#throttle Tkt: %d. Desired subrate was 0, which happened due to restart.", request.ticket);
-  }
-  report_subrate();
 }
 
 IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& event) {
@@ -145,53 +127,6 @@ bool BEVGeneralizedRangingJob::handle_update_complete(const RhunePacketRecord& e
 void BEVGeneralizedRangingJob::report_failed_update(const char* source, u16 status) {
   RHUNE_ERROR("[GR] %sUAP scheduling failed. Status: %x. Tkt: %d", source, status, request.ticket);
   report_error(RangingStatus::update_not_scheduled, RangingErrorDetail::none, status);
-}
-
-IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketRecord& response) {
-  const u16 status = response.status;
-  RHUNE_LOG("#throttle subrate response. Status: %d, Ticket: %d", status, request.ticket);
-  subrate_update_.end();
-  // If the radio has answered late, its event about the new subrate has already arrived.
-  if (is_ranging_ && !status && subrate_ != wanted_subrate_) subrate_update_.begin();
-  if (!interval_) {
-    RHUNE_ERROR("#throttle subrate response, but no rangingInterval_");
-    return IoStatus::unknown;
-  }
-  if (!status) return IoStatus::ok;
-  constexpr u16 kFirst = 0x42;
-  if (status == kRadioSameSubrate) subrate_ = wanted_subrate_;
-  wanted_subrate_ = subrate_;  // a restart of the session must not apply the refused subrate
-  constexpr const char* kReasons[] = {"#throttle [GR] invalid subrate",
-                                      "[GR] Subrate failed - session is not active",
-                                      "[GR] Subrate already pending", "[GR] Subrate already effective"};
-  if (status >= kFirst && status < kFirst + std::size(kReasons))
-    RHUNE_ERROR("%s. Tkt: %d", kReasons[status - kFirst], request.ticket);
-  else
-    RHUNE_ERROR("[GR] subrating failed. Status: %x. Tkt: %d", status, request.ticket);
-  publish_subrate(SubrateEvent::refused, u32{status});
-  return IoStatus::ok;
-}
-
-IoStatus BEVGeneralizedRangingJob::handle_subrate_event(const RhunePacketRecord& event) {
-  RHUNE_LOG("#throttle subrate event. Status: %d, Ticket: %d", event.status, request.ticket);
-  const bool is_expected = subrate_update_.end();
-  if (!event.status) subrate_ = event.at<u8>(27);
-  if (!interval_) {
-    RHUNE_ERROR("#throttle subrate event, but no rangingInterval_");
-    return IoStatus::unknown;
-  }
-  // The radio may have refused a newer request because this change was still pending.
-  if (!event.status) wanted_subrate_ = subrate_;
-  if (event.status || !is_expected || !reported_subrate_) {
-    RHUNE_LOG("#throttle applied subrate and send full FW event to AP.");
-    publish_subrate(SubrateEvent::changed, u32{event.status}, event);
-  } else if (reported_subrate_ == subrate_) {
-    RHUNE_LOG("#throttle re-applied subrate silently.");
-  } else {
-    RHUNE_LOG("#throttle re-applied subrate and notify AP to sync state.");
-    publish_subrate(SubrateEvent::resumed);
-  }
-  return IoStatus::ok;
 }
 
 void BEVGeneralizedRangingJob::taskInvalidated(RhuneSchedulerTask& task) {
