@@ -63,7 +63,7 @@ IoStatus RhuneServiceHandle::set_message_route(u8 route) {
     clearCommandQueue();
   } else {
     RHUNE_LOG("Set route to AP, disarming timer.");
-    if (!waits_for_space_) response_timer_.stop();
+    if (command_state_ != CommandState::waits_for_space) response_timer_.stop();
   }
   return status;
 }
@@ -165,14 +165,14 @@ IoStatus RhuneServiceHandle::sendFragmented(RhuneRadioMessageHeader header, Byte
 }
 
 void RhuneServiceHandle::finish_reset_if_idle() {
-  if (state_ != resetting || !commands_.is_empty() || waits_for_space_) return;
+  if (state_ != resetting || !commands_.is_empty() || command_state_ == CommandState::waits_for_space) return;
   RHUNE_DEBUG("RhuneServiceHandle _commandQueueDidBecomeEmpty");
   delegate_.onCommandQueueDrained();
 }
 
 void RhuneServiceHandle::_processCommandQueue() {
   if (commands_.is_empty()) return finish_reset_if_idle();
-  if (is_waiting_) return;
+  if (command_state_ != CommandState::done) return;
   current_ = commands_.pop_oldest();
   notify_queue_space();
   if (current_header().is_first_fragment()) session_ = session_of(current_);
@@ -182,8 +182,7 @@ void RhuneServiceHandle::_processCommandQueue() {
 // Sends the current command. Other clients use the radio, too, so there may be no space for the command. It is then
 // sent again a little later.
 void RhuneServiceHandle::send_command() {
-  is_waiting_ = true;  // set before the call, because the answer may arrive before the call returns
-  waits_for_space_ = is_answer_overdue_ = false;
+  command_state_ = CommandState::sent;  // before the call, since the answer may arrive before it returns
   response_timer_.signal_after(kResponseTimeout);
   drain_.signal();
   Writer no_answer({});
@@ -191,10 +190,10 @@ void RhuneServiceHandle::send_command() {
       HMX_service_call(radio_, kSendToRadio, bytes_of(current_).first(current_.size()), no_answer, this);
   if (status == IoStatus::ok) return;
   if (status == IoStatus::no_space) {
-    waits_for_space_ = true;
+    command_state_ = CommandState::waits_for_space;
     return response_timer_.signal_after(kRetryPeriod);
   }
-  is_waiting_ = false;
+  command_state_ = CommandState::done;
   response_timer_.stop();
   if (state_ == resetting)
     RHUNE_DEBUG("In Resetting state. Sending a command failed 0x%x", static_cast<u32>(status));
@@ -225,8 +224,8 @@ bool RhuneServiceHandle::is_expected_response(u32 id, u16 session) {
 }
 
 void RhuneServiceHandle::_onCommandResponse() {
-  if (!is_waiting_ || waits_for_space_) return;
-  is_waiting_ = false;
+  if (!awaits_answer()) return;
+  command_state_ = CommandState::done;
   response_timer_.stop();
   drain_.signal();
 }
@@ -234,13 +233,13 @@ void RhuneServiceHandle::_onCommandResponse() {
 // Called when the radio has not answered a command in time. Reports this to the host. The next command is only sent
 // when the radio has answered after all, or when the host has reset all jobs (command kResetJobs).
 void RhuneServiceHandle::_onResponseTimeout() {
-  if (waits_for_space_) return send_command();
+  if (command_state_ == CommandState::waits_for_space) return send_command();
   RHUNE_ERROR("cmd response timer expired");
-  is_answer_overdue_ = true;
+  if (command_state_ == CommandState::sent) command_state_ = CommandState::overdue;
   report_response_timeout();
 }
 void RhuneServiceHandle::report_response_timeout() {
-  if (is_waiting_ && is_answer_overdue_)
+  if (command_state_ == CommandState::overdue)
     delegate_.reportError({.status = RangingStatus::radio_not_responding});
 }
 
@@ -266,9 +265,9 @@ void RhuneServiceHandle::end_reset() {
 void RhuneServiceHandle::clearCommandQueue() {
   RHUNE_LOG("clearCommandQueue() called");
   response_timer_.stop();
-  const bool has_been_sent = is_waiting_ && !std::exchange(waits_for_space_, false);
+  const bool has_been_sent = awaits_answer();
   discarded_ += has_been_sent;
-  if (std::exchange(is_waiting_, false))
+  if (std::exchange(command_state_, CommandState::done) != CommandState::done)
     drop_command(has_been_sent && current_header().is_last_fragment() ? CommandFailure::no_response
                                                                       : CommandFailure::not_sent);
   for (u32 left = commands_.count(); left; --left)

@@ -53,6 +53,12 @@ class RhuneServiceHandle {
 
  private:
   static constexpr u32 kMaxQueuedCommands = 48;
+  enum class CommandState : u8 {
+    done,             // answered or dropped
+    waits_for_space,  // the radio's service had no space for the command, which will be sent again
+    sent,
+    overdue,  // sent, but not answered in time
+  };
 
   IoStatus send_unchecked(Bytes message, const char* name);
   IoStatus reserve(u64 commands);
@@ -68,6 +74,7 @@ class RhuneServiceHandle {
   void _processCommandQueue();
   void send_command();
   RhuneRadioMessageHeader current_header() const { return RhuneRadioMessageHeader::of(current_.message); }
+  bool awaits_answer() const { return command_state_ >= CommandState::sent; }
   bool is_expected_response(u32 id, u16 session);
   void _onCommandResponse();
   void _onResponseTimeout();
@@ -83,10 +90,8 @@ class RhuneServiceHandle {
   ValueRing<RadioTransportRequest, kMaxQueuedCommands> commands_;
   RadioTransportRequest current_{};  // the latest message to the radio: a command or a fragment of one
   u16 session_ = 0;                  // the session of the command to which `current_` belongs
-  bool is_waiting_ = false;          // the radio has not answered `current_` yet
-  bool waits_for_space_ = false;  // the radio's service had no space for `current_`, which will be sent again
-  bool is_answer_overdue_ = false;  // the answer to `current_` is overdue
-  u32 discarded_ = 0;               // number of removed commands that may still be answered
+  CommandState command_state_ = CommandState::done;  // the state of `current_`
+  u32 discarded_ = 0;                                // number of removed commands that may still be answered
   RhuneHandleState state_ = RhuneHandleState::commands_allowed;
   // A command was refused because the queue was full; the delegate must be notified when there is space again.
   bool has_refused_ = false;
