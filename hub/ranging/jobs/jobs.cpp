@@ -135,6 +135,6 @@ void remove_unwanted_jobs(bool (*is_wanted)(const BEVRhuneJob& job)) {
           if (job && !is_wanted(*job)) remove(job);
 }
 
-void for_each_job(bool (*action)(void* context, BEVRhuneJob& job), void* context) {
-  find([=](auto& job) { return action(context, job); });
+bool any_job(bool (*handles)(void* context, BEVRhuneJob& job), void* context) {
+  return find([=](auto& job) { return handles(context, job); });
 }

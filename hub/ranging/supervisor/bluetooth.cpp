@@ -55,14 +55,11 @@ IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
   if (id == kAdvertisementSent || id == kAdvertisementReceived)
     handle_advertisement(id == kAdvertisementReceived, payload);
   if (id == kConnection) {
-    auto event = Reader(payload).read<BluetoothConnectionEvent>();
-    for_each_job(
-        [](void* context, BEVRhuneJob& job) {
-          return job.request.kind == ServiceRequest::peer_to_peer &&
-                 job.requiresBluetoothConnectionEventTrigger() &&
-                 job.handleBluetoothConnectionEvent(*static_cast<BluetoothConnectionEvent*>(context));
-        },
-        &event);
+    const auto event = Reader(payload).read<BluetoothConnectionEvent>();
+    any_job([&](BEVRhuneJob& job) {
+      return job.request.kind == ServiceRequest::peer_to_peer &&
+             job.requiresBluetoothConnectionEventTrigger() && job.handleBluetoothConnectionEvent(event);
+    });
   }
   return IoStatus::ok;
 }
@@ -99,18 +96,11 @@ void VelkoBEVRhuneSupervisor::handle_advertisement(bool is_received, Bytes paylo
 // Passes an advertisement to the job that has waited longest for it. Jobs of the kind `ServiceRequest::shared` take
 // precedence.
 void VelkoBEVRhuneSupervisor::dispatch_advertisement(const RhuneAdvertisementEvent& event) {
-  struct BestJob {
-    const RhuneAdvertisementEvent& event;
-    BEVRhuneJob* chosen = nullptr;
-  } choice{event};
-  for_each_job(
-      [](void* context, BEVRhuneJob& job) {
-        BestJob& choice = *static_cast<BestJob*>(context);
-        if (job.accepts_advertisement(choice.event) &&
-            (!choice.chosen || job.last_advertisement_time() < choice.chosen->last_advertisement_time()))
-          choice.chosen = &job;
-        return false;
-      },
-      &choice);
-  if (choice.chosen) choice.chosen->handle_advertisement(event);
+  BEVRhuneJob* chosen = nullptr;
+  for_each_job([&](BEVRhuneJob& job) {
+    if (job.accepts_advertisement(event) &&
+        (!chosen || job.last_advertisement_time() < chosen->last_advertisement_time()))
+      chosen = &job;
+  });
+  if (chosen) chosen->handle_advertisement(event);
 }

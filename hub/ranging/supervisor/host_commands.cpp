@@ -179,15 +179,12 @@ IoStatus VelkoBEVRhuneSupervisor::report_session(Bytes data) {
 
 void VelkoBEVRhuneSupervisor::report_ranging_activity() {
   RangingActivityReport report{.time = HMX_get_time()};
-  for_each_job(
-      [](void* context, BEVRhuneJob& job) {
-        RangingActivityReport& report = *static_cast<RangingActivityReport*>(context);
-        constexpr u32 kIsActive = 1 << 24;
-        report.entries[report.count++] =
-            job.request.ticket | u32{job.request.kind} << 16 | (job.isRanging() ? kIsActive : 0);
-        return report.count == std::size(report.entries);
-      },
-      &report);
+  any_job([&](const BEVRhuneJob& job) {
+    constexpr u32 kIsActive = 1 << 24;
+    report.entries[report.count++] =
+        job.request.ticket | u32{job.request.kind} << 16 | (job.isRanging() ? kIsActive : 0);
+    return report.count == std::size(report.entries);
+  });
   publish(HostReportKind::activity, report);
 }
 

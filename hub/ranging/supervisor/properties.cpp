@@ -88,11 +88,7 @@ IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client
     }
     case kAllowlist: {
       const IoStatus status = advertisers_.set_allowlist(data);
-      const auto tell = [](void*, BEVRhuneJob& job) {
-        job.allowlistDidChange();
-        return false;
-      };
-      if (status == IoStatus::ok) for_each_job(tell, nullptr);
+      if (status == IoStatus::ok) for_each_job(&BEVRhuneJob::allowlistDidChange);
       return status;
     }
     case kN7MacAddress: {

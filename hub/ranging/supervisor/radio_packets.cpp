@@ -26,12 +26,7 @@ BEVRhuneJob* VelkoBEVRhuneSupervisor::find_job(u16 session) {
 }
 
 void VelkoBEVRhuneSupervisor::finish_shared_session_update() {
-  for_each_job(
-      [](void*, BEVRhuneJob& job) {
-        job.on_update_finished();
-        return false;
-      },
-      nullptr);
+  for_each_job(&BEVRhuneJob::on_update_finished);
 }
 
 // Handles a response to a command.
@@ -282,18 +277,8 @@ u64 VelkoBEVRhuneSupervisor::to_hub_time(u64 radio_ticks) {
 
 // Handles the radio's message that a session update has ended: passes it to the first job that has requested an update.
 IoStatus VelkoBEVRhuneSupervisor::handle_session_update(const RhunePacketRecord& record) {
-  struct JobSearch {
-    const RhunePacketRecord& record;
-    bool is_over = false;
-  } search{record};
-  for_each_job(
-      [](void* context, BEVRhuneJob& job) {
-        JobSearch& search = *static_cast<JobSearch*>(context);
-        search.is_over = job.handle_update_complete(search.record);
-        return search.is_over;
-      },
-      &search);
-  if (!search.is_over) RHUNE_ERROR("GR UAP Complete but no candidate jobs found.");
+  if (!any_job([&](BEVRhuneJob& job) { return job.handle_update_complete(record); }))
+    RHUNE_ERROR("GR UAP Complete but no candidate jobs found.");
   return IoStatus::ok;
 }
 

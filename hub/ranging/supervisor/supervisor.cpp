@@ -87,12 +87,7 @@ void VelkoBEVRhuneSupervisor::report_missed_events() {
   report_radio_reset();
   report_converted_time();
   processPendingTimeSyncWork();
-  for_each_job(
-      [](void*, BEVRhuneJob& job) {
-        job.resend_missed_event();
-        return false;
-      },
-      nullptr);
+  for_each_job(&BEVRhuneJob::resend_missed_event);
 }
 
 void VelkoBEVRhuneSupervisor::onRhuneStateUpdate(u32 state) {
