@@ -292,8 +292,8 @@ IoStatus VelkoBEVRhuneSupervisor::convert_time(Bytes data) {
   const auto packet = Reader(data).read<ConvertTimeCommandPacket>();
   if (!clocks_.isTimeConversionReady()) {
     RHUNE_DEBUG("#time-convert ConvertTime not ready, do it later");
-    if (!std::exchange(must_report_conversion_, true)) _requestTimeSyncActivation();
-    conversion_ = packet;
+    if (!waiting_conversion_) _requestTimeSyncActivation();
+    waiting_conversion_ = packet;
     return IoStatus::ok;
   }
   TimeConversionResult result;

@@ -190,10 +190,11 @@ void VelkoBEVRhuneSupervisor::_onBluetoothTimeSyncPair(const RangingClocks::Radi
 }
 
 void VelkoBEVRhuneSupervisor::processPendingTimeSyncWork() {
-  if ((!must_report_readiness_ && !must_report_conversion_) || !clocks_.isTimeConversionReady()) return;
+  if ((!must_report_readiness_ && !waiting_conversion_) || !clocks_.isTimeConversionReady()) return;
   if (is_host_awake() && std::exchange(must_report_readiness_, false)) publish(HostReportKind::clocks, u8{1});
-  if (!std::exchange(must_report_conversion_, false)) return;
-  if (TimeConversionResult result; clocks_.convertTimeRequest(conversion_, result))
+  const auto conversion = std::exchange(waiting_conversion_, std::nullopt);
+  if (!conversion) return;
+  if (TimeConversionResult result; clocks_.convertTimeRequest(*conversion, result))
     converted_time_ = result;
   else
     RHUNE_ERROR("#time-convert ConvertTime ready (2) but conversion failed");

@@ -122,10 +122,10 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   bool is_radio_up_ = false;
   // The command that allows or forbids the radio to sleep still has to be sent.
   bool must_send_sleep_ = false;
-  // These reports have to be sent as soon as times can be converted between the clocks of the radio and the hub.
-  bool must_report_readiness_ = false, must_report_conversion_ = false;
+  // The host must be notified as soon as times can be converted between the clocks of the radio and the hub.
+  bool must_report_readiness_ = false;
+  std::optional<ConvertTimeCommandPacket> waiting_conversion_;  // the host's request, which waits for this, too
   // The host must be notified, as soon as it is awake, that the reset is complete.
   bool must_report_reset_ = false;
-  ConvertTimeCommandPacket conversion_{};
   std::optional<TimeConversionResult> converted_time_;  // must be reported as soon as the host is awake
 };
