@@ -31,29 +31,25 @@ void VelkoBEVRhuneSupervisor::finish_shared_session_update() {
 
 // Handles a response to a command.
 void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
-  const u32 id = record.id();
-  const auto report_error = [&](RangingErrorDetail detail, s64 status = 0) {
-    reportError({.status = RangingStatus::radio_response_error, .detail = detail, .arguments = {id, status}});
+  const auto report_if_failed = [&] {
+    if (record.status) report_response_error(record, RangingErrorDetail::firmware_error, record.status);
   };
-  const auto report_if_failed = [&](bool has_failed) {
-    if (has_failed) report_error(RangingErrorDetail::firmware_error, record.status);
-  };
-  switch (id) {
+  switch (record.id()) {
     case kRadioHello: RHUNE_DEBUG("Got hello response"); return publish(HostReportKind::hello, record);
     case kRadioSleep:
       RHUNE_DEBUG("_handleFWResponse SleepEnable");
       must_send_sleep_ |= record.status != kRadioOk;  // sent again when a session has ended
       // The radio is busy until its last session has ended, but its event about the end can be lost.
       if (record.status == kRadioBusy) sleep_retry_timer_.signal_after(kSecond);
-      return report_if_failed(record.status);
+      return report_if_failed();
     case kUpdateSharedSession:
       if (record.status) finish_shared_session_update();
-      return report_if_failed(record.status);
+      return report_if_failed();
     case kRadioPowerStatistics:
       RHUNE_DEBUG("Got GetPowerStats response");
       return publish(HostReportKind::power_statistics, RecordPrefix<92>(record));
     case kRadioMacAddress:
-      if (record.status) return report_if_failed(true);
+      if (record.status) return report_if_failed();
       settings_.mac_address = record.at<u64>(22);
       return RHUNE_DEBUG("Set new rhune mac address: 0x%llx", to_long_long(settings_.mac_address));
     case 0x16: return;
@@ -68,35 +64,51 @@ void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
     case kRadioSetKey:
     case kRadioDeleteKeys:
       if (handle_key_response(record) != IoStatus::ok)
-        report_error(RangingErrorDetail::none, static_cast<s32>(IoStatus::unknown));
+        report_response_error(record, RangingErrorDetail::none, static_cast<s32>(IoStatus::unknown));
       return;
     case kUpdateGeneralizedSession:
-      if (!scheduler_.find(record.session)) return report_error(RangingErrorDetail::not_found);
-      if (BEVRhuneJob* const job = find_job(record.session)) job->handle_update_response(record);
-      return;
     case kRadioSessionData:
-    case kRadioSubrate: {
-      BEVRhuneJob* const job = find_job(record.session);
-      const IoStatus status = !job                  ? IoStatus::not_found
-                              : id == kRadioSubrate ? job->handle_subrate_response(record)
-                                                    : job->handleRangeResponse(record);
-      if (status != IoStatus::ok) report_error(RangingErrorDetail::none);
-      return;
-    }
-    default: break;
+    case kRadioSubrate: return handle_session_change_response(record);
+    default: return handle_start_or_stop_response(record);
   }
+}
+
+void VelkoBEVRhuneSupervisor::report_response_error(const RhunePacketRecord& record,
+                                                    RangingErrorDetail detail, s64 argument) {
+  reportError({.status = RangingStatus::radio_response_error,
+               .detail = detail,
+               .arguments = {record.id(), argument}});
+}
+
+// Handles a response to a command that changes a running session.
+void VelkoBEVRhuneSupervisor::handle_session_change_response(const RhunePacketRecord& record) {
+  const u32 id = record.id();
+  BEVRhuneJob* const job = find_job(record.session);
+  if (id == kUpdateGeneralizedSession) {
+    if (!scheduler_.find(record.session)) return report_response_error(record, RangingErrorDetail::not_found);
+    if (job) job->handle_update_response(record);
+    return;
+  }
+  const IoStatus status = !job                  ? IoStatus::not_found
+                          : id == kRadioSubrate ? job->handle_subrate_response(record)
+                                                : job->handleRangeResponse(record);
+  if (status != IoStatus::ok) report_response_error(record, RangingErrorDetail::none);
+}
+
+void VelkoBEVRhuneSupervisor::handle_start_or_stop_response(const RhunePacketRecord& record) {
+  const u32 id = record.id();
   const bool is_known = id == kDisableRanging || enables_ranging(id);
-  if (!is_known) return report_error(RangingErrorDetail::none);
+  if (!is_known) return report_response_error(record, RangingErrorDetail::none);
   RhuneSchedulerTask* const task = scheduler_.find(record.session);
-  if (!task) return report_error(RangingErrorDetail::not_found);
+  if (!task) return report_response_error(record, RangingErrorDetail::not_found);
   const bool has_job = task->owner;
   const u16 ticket = task->ticket;
   const IoStatus status = handle_session_response(*task, record);
   if (status == IoStatus::ok) return;
   if (has_job)
-    report_error(RangingErrorDetail::none, record.status);
+    report_response_error(record, RangingErrorDetail::none, record.status);
   else
-    report_error(RangingErrorDetail::not_found, ticket);
+    report_response_error(record, RangingErrorDetail::not_found, ticket);
 }
 
 // Handles a response about a session. If there is no matching command, the response refers to an earlier session with

@@ -66,6 +66,9 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
 
   // The following functions are defined in radio_packets.cpp.
   void handle_response(const RhunePacketRecord& record);
+  void report_response_error(const RhunePacketRecord& record, RangingErrorDetail detail, s64 argument = 0);
+  void handle_session_change_response(const RhunePacketRecord& record);
+  void handle_start_or_stop_response(const RhunePacketRecord& record);
   IoStatus handle_session_response(RhuneSchedulerTask& task, const RhunePacketRecord& record);
   IoStatus handle_key_response(const RhunePacketRecord& record);
   IoStatus handle_event(const RhunePacketRecord& record, u64 size);
@@ -124,7 +127,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   bool must_send_sleep_ = false;
   // The host must be notified as soon as times can be converted between the clocks of the radio and the hub.
   bool must_report_readiness_ = false;
-  std::optional<ConvertTimeCommandPacket> waiting_conversion_;  // the host's request, which waits for this, too
+  std::optional<ConvertTimeCommandPacket> waiting_conversion_;  // requested before times could be converted
   // The host must be notified, as soon as it is awake, that the reset is complete.
   bool must_report_reset_ = false;
   std::optional<TimeConversionResult> converted_time_;  // must be reported as soon as the host is awake
