@@ -72,7 +72,7 @@ void VideoInterfaceYOKA::notify_connection_changed(bool is_connected) {
 void VideoInterfaceYOKA::on_link_published(Link& link) {
   log_error("GXV: YOKAVideoInterface published\n");
   const TracedScope traced(TraceCode::link_begin, is_external_, is_open_, is_connected_, 0);
-  gate_.runAction([&] { plug_gated(&link); });
+  gate_.runAction([&] { plug_gated(link); });
 }
 
 void VideoInterfaceYOKA::on_link_terminated(Link& link) {
@@ -105,43 +105,40 @@ void VideoInterfaceYOKA::on_power_controller_found(VelkoPYXAVPowerController& co
 // Wakes the built-in display as soon as its service exists, before the host does this.
 void VideoInterfaceYOKA::on_display_found(PYXAVService& display) { ignore(display.wakeDisplay()); }
 
-// Does not start the link of an external display that was just connected: the boot loader may have started this link
-// already, and its picture must continue.
-bool VideoInterfaceYOKA::use_link(Link* link) {
-  const bool keeps_link = !std::exchange(has_used_link_, true) && !is_built_in_;
-  const bool is_used = set_link(link) && open_link() && choose_timing_and_colour() &&
-                       (keeps_link || !has_video_mode() || link_->isLinkEnabled(kAvUpstream) || start_link());
-  if (is_used)
-    update_link_active_state();
-  else
-    close_link();
-  return is_used;
-}
-
-bool VideoInterfaceYOKA::plug_gated(Link* link) {
-  if (!use_link(link)) {
-    link_ = nullptr;
-    notify_connection_changed(false);
-    return false;
-  }
-  if (!link) return true;
+// Uses the link of a display that was just connected.
+void VideoInterfaceYOKA::plug_gated(Link& link) {
+  if (!std::exchange(is_connected_, true))
+    log_error("%s: display HPD asserted yoka=%p\n", "plug_gated", static_cast<void*>(&link));
+  if (link_) close_link();
+  link_ = &link;
+  if (supply_voltage_) ignore(link.setVSHValue(*supply_voltage_));
+  if (!use_or_drop_link()) return;
   notify_connection_changed(true);
   if (is_external_ && has_video_mode())
     post([this, colour = static_cast<u32>(colour_->id()), timing = static_cast<u32>(timing_->id())] {
       static_cast<void>(listener_.on_mode_selected(colour, timing));
     });
   if (is_active_) post([this] { listener_.on_link_ready(); });
-  return true;
 }
 
-bool VideoInterfaceYOKA::set_link(Link* link) {
-  if (!link) return static_cast<bool>(link_);
-  if (!std::exchange(is_connected_, true))
-    log_error("%s: display HPD asserted yoka=%p\n", "plug_gated", static_cast<void*>(link));
-  if (link_) close_link();
-  link_ = link;
-  if (supply_voltage_) ignore(link_->setVSHValue(*supply_voltage_));
-  return true;
+bool VideoInterfaceYOKA::use_or_drop_link() {
+  if (use_link()) return true;
+  link_ = nullptr;
+  notify_connection_changed(false);
+  return false;
+}
+
+// Does not start the link of an external display that was just connected: the boot loader may have started this link
+// already, and its picture must continue.
+bool VideoInterfaceYOKA::use_link() {
+  const bool keeps_link = !std::exchange(has_used_link_, true) && !is_built_in_;
+  const bool is_used = link_ && open_link() && choose_timing_and_colour() &&
+                       (keeps_link || !has_video_mode() || link_->isLinkEnabled(kAvUpstream) || start_link());
+  if (is_used)
+    update_link_active_state();
+  else
+    close_link();
+  return is_used;
 }
 
 bool VideoInterfaceYOKA::open_link() {
@@ -304,10 +301,10 @@ bool VideoInterfaceYOKA::set_mode(u32 colour_id, u32 timing_id) {
     close_link();
     const auto old_colour = std::exchange(colour_, colour);
     const auto old_timing = std::exchange(timing_, timing);
-    if (use_link(nullptr)) return true;
+    if (use_link()) return true;
     colour_ = old_colour;
     timing_ = old_timing;
-    static_cast<void>(plug_gated(nullptr));
+    static_cast<void>(use_or_drop_link());
     return false;
   });
 }
@@ -411,14 +408,14 @@ void VideoInterfaceYOKA::leave_low_power() {
     ignore(link_->setHIFAEnabled(*measurement));
   update_link_active_state();
   // If the host has stopped the link while the panel refreshed itself, the link must be started again.
-  if (is_open_ && !is_active_) static_cast<void>(plug_gated(nullptr));
+  if (is_open_ && !is_active_) static_cast<void>(use_or_drop_link());
 }
 
 // When an external display is switched off, its link is closed, but the display still counts as connected. When it is
 // switched on again, no new connection is reported, so this function opens the link.
 void VideoInterfaceYOKA::reopen_link() {
   if (!is_external_ || !link_ || is_open_ || !has_video_mode()) return;
-  if (plug_gated(nullptr) && is_active_) post([this] { listener_.on_link_ready(); });
+  if (use_or_drop_link() && is_active_) post([this] { listener_.on_link_ready(); });
 }
 
 void VideoInterfaceYOKA::enter_low_power() {

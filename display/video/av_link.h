@@ -54,12 +54,11 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void on_display_found(PYXAVService& display);
   void on_power_controller_found(VelkoPYXAVPowerController& controller);
 
-  // These functions must be called in the gate. use_link() opens a new link and starts it, unless no mode is selected. If
-  // `link` is null, it continues with the current link. plug_gated() does the same, and notifies the listener. If the
-  // link fails, the display counts as disconnected.
-  bool use_link(Link* link);
-  bool plug_gated(Link* link);
-  bool set_link(Link* link);
+  // These functions must be called in the gate. use_link() opens the current link and starts it, unless no mode is
+  // selected. use_or_drop_link() does the same, but reports the display as disconnected if the link fails.
+  void plug_gated(Link& link);
+  bool use_or_drop_link();
+  bool use_link();
   bool open_link();
   bool choose_timing_and_colour();
   bool has_video_mode() const { return colour_ && timing_; }
