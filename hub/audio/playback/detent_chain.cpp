@@ -39,16 +39,13 @@ class DetentChain final : public AudioChain {
   IoStatus handle_power_request(const ClientPowerRequest& request, AudioState wanted) override {
     if (wanted < AudioState::idle) return IoStatus::bad_argument;
     const u32 amplifier = std::min(channelIndexForKey(request.amplifier), kUnknownAmplifierIndex);
-    // The haptics manager's requests have a callback, and the host's requests have none.
-    const auto first_index = [](const auto& request) { return request.completion ? 0 : kFirstHostIndex; };
-    const std::span requested_by_client =
-        std::span(requested_states_).subspan(first_index(request), kFirstHostIndex);
-    AudioState& requested = requested_by_client[amplifier];
+    PowerRequests& requests = requests_of_client(request);
+    AudioState& requested = requests.states[amplifier];
     const AudioState before = std::exchange(requested, std::min(wanted, AudioState::powered));
     // A client ends its own playback when it withdraws its last request for power, even if the other client still needs
     // power.
-    if (is_playing_ && first_index(request) == first_index(request_) && before == AudioState::powered &&
-        std::ranges::max(requested_by_client) < AudioState::powered)
+    if (is_playing_ && &requests == &requests_of_client(request_) && before == AudioState::powered &&
+        requests.highest() < AudioState::powered)
       finish(IoStatus::aborted);
     const IoStatus status = apply_requested_states(wanted);
     if (status != IoStatus::ok && wanted > before) {
@@ -79,7 +76,7 @@ class DetentChain final : public AudioChain {
 
   // Also ends the playback, and drops the requests of all clients.
   IoStatus forceResetNodes() override {
-    requested_states_.fill(AudioState::idle);
+    manager_ = host_ = {};
     handleEvent(IoStatus::aborted);
     return AudioChain::forceResetNodes();
   }
@@ -87,7 +84,7 @@ class DetentChain final : public AudioChain {
   // Applies the power requests. They do not end the current playback, unless they switch the power off. Only the newest
   // request, `newest`, can switch the chain to the state `running`, because no playback can start in this state.
   IoStatus apply_requested_states(AudioState newest = AudioState::idle) {
-    const AudioState wanted = std::max(std::ranges::max(requested_states_), newest);
+    const AudioState wanted = std::max(highest_request(), newest);
     if (!is_playing_) return request_state(wanted);
     if (wanted >= AudioState::powered) return IoStatus::ok;
     finish(IoStatus::aborted);
@@ -126,7 +123,7 @@ class DetentChain final : public AudioChain {
   // Ends the playback. The client may send its next request from within the callback.
   void finish(IoStatus status) {
     is_playing_ = false;
-    ignore(request_state(std::ranges::max(requested_states_)));
+    ignore(request_state(highest_request()));
     complete_request(request_, status);
   }
   static void complete_request(const ClientPlayHapticRequest& request, IoStatus status) {
@@ -134,13 +131,18 @@ class DetentChain final : public AudioChain {
     if (request.completion) request.completion(static_cast<u32>(status), request);
   }
 
-  static constexpr u32 kUnknownAmplifierIndex = ClientPlayHapticRequest::kMaxEntries,
-                       kFirstHostIndex = kUnknownAmplifierIndex + 1;
-  // The state that each client requests for each amplifier, at most `powered`. The haptics manager's requests come
-  // first, then the host's. They are separate, so that neither client switches off an amplifier that the other needs.
-  std::array<AudioState, 2 * kFirstHostIndex> requested_states_{AudioState::idle, AudioState::idle,
-                                                                AudioState::idle, AudioState::idle,
-                                                                AudioState::idle, AudioState::idle};
+  static constexpr u32 kUnknownAmplifierIndex = ClientPlayHapticRequest::kMaxEntries;
+  struct PowerRequests {  // the state that a client requests for each amplifier, at most `powered`
+    std::array<AudioState, kUnknownAmplifierIndex + 1> states{AudioState::idle, AudioState::idle,
+                                                              AudioState::idle};
+    AudioState highest() const { return std::ranges::max(states); }
+  };
+  // The haptics manager's requests have a callback, and the host's requests have none.
+  PowerRequests& requests_of_client(const auto& request) { return request.completion ? manager_ : host_; }
+  AudioState highest_request() const { return std::max(manager_.highest(), host_.highest()); }
+
+  // Separate, so that neither client switches off an amplifier that the other needs.
+  PowerRequests manager_, host_;
   bool is_playing_ = false;
   ClientPlayHapticRequest request_{};
 };
