@@ -18,7 +18,7 @@ constinit const u32 kFirstDmaChannel = 14;
 DmaPowerStatistics dma_power_statistics;
 
 namespace {
-u32 votes[kDmaPowerClientCount], on_count;
+u32 votes;            // has a bit for each client that needs the power
 _ksq_lock vote_lock;  // protects the votes; also held while waiting for the answer
 _ksq_semaphore answered;
 bool has_begun;  // prepare_host_memory() has prepared the access to the host's memory
@@ -138,14 +138,10 @@ void gp_dma_power_mode_changed(u32 mode) {
 void gp_dma_power_request(u32 client, u32 on) {
   const LockGuard guard(vote_lock);
   if (!is_linked) return;
-  if (votes[client] != on) {
-    if (on ? on_count++ == 0 : --on_count == 0) request_power_change(on);
-    votes[client] = on;
-    if (comm_wake_mode == kWakeByNotification && !votes[kWakeModeClient] && on) {
-      votes[kWakeModeClient] = 1;
-      ++on_count;
-    }
-  }
+  const u32 before = votes, vote = 1u << client;
+  votes = on ? votes | vote : votes & ~vote;
+  if (on && comm_wake_mode == kWakeByNotification) votes |= 1u << kWakeModeClient;
+  if ((votes != 0) != (before != 0)) request_power_change(on);
   if (on) await_power();  // the always-on processor may have restarted since the power was granted
 }
 

@@ -8,7 +8,7 @@ bool gp_dma_power_ready();
 // `mode`: the host's new WakeMode. With kWakeByNotification, the controller stays powered.
 void gp_dma_power_mode_changed(u32 mode);
 
-enum DmaPowerClient : u32 { kWakeModeClient = 0, kDockClient = 2, kDmaPowerClientCount };
+enum DmaPowerClient : u32 { kWakeModeClient = 0, kDockClient = 2 };
 void gp_dma_power_request(u32 client, u32 on);  // waits until the power has changed
 
 // The statistics in the host's format.
