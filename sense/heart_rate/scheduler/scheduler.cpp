@@ -68,7 +68,8 @@ void HeartRateScheduler::stop() {
 
 void HeartRateScheduler::reset_wear_time() {
   run_.gaps.restart();
-  run_.has_wear = run_.is_gap = false;
+  run_.wear.reset();
+  run_.is_gap = false;
 }
 
 // Performs the scheduler's work for a frame.
@@ -77,7 +78,7 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Input& source) {
   run_.time = source.result ? +source.result->elapsed : source.frame_time;
   if (source.result) run_.last_result = source.result->time;
   run_.elapsed = source.elapsed;
-  run_.has_spot_evaluation = false;
+  run_.spot.reset();
   const MeasurementKind kind = run_.kind;
   bool is_used = true;
   if (kind == kContinuousMeasurement) is_used = advance_continuous_measurement(source.result);
@@ -183,7 +184,6 @@ bool HeartRateScheduler::advance_continuous_measurement(const ArbiterResult* res
     state.resyncs_spot_measurements = 0;
     run_.spot =
         spot_trigger_.evaluate_result(result->time, result->motion_count, state.is_first_spot_measurement);
-    run_.has_spot_evaluation = true;
   }
   if (state.detects_gaps) update_heart_rate_gap_detection(*result);
   store_result(*result);
@@ -195,8 +195,7 @@ bool HeartRateScheduler::advance_continuous_measurement(const ArbiterResult* res
 
 void HeartRateScheduler::update_heart_rate_gap_detection(const ArbiterResult& result) {
   run_.is_gap = run_.gaps.update(result, motion, state.uses_second_state);
-  run_.wear = run_.gaps.wearing_statistics();
-  run_.has_wear = true;
+  const HeartRateGapDetector::WearingStatistics& wear = run_.wear.emplace(run_.gaps.wearing_statistics());
   if (!state.reports_wear) return;
   struct [[gnu::packed]] WearReport {
     u8 id = 0x96;
@@ -210,10 +209,10 @@ void HeartRateScheduler::update_heart_rate_gap_detection(const ArbiterResult& re
     return static_cast<u16>(std::min<u64>((result.time - time) / sensing_second, 65535));
   };
   telurix_send(WearReport{.time = result.time,
-                          .since_first = seconds_since(run_.wear.first),
-                          .since_confident = seconds_since(run_.wear.last_confident),
-                          .state_seconds = static_cast<u16>(std::min(run_.wear.state_seconds, 65535.f)),
-                          .activity_count_in_half_minute = run_.wear.activity_count_in_half_minute,
+                          .since_first = seconds_since(wear.first),
+                          .since_confident = seconds_since(wear.last_confident),
+                          .state_seconds = static_cast<u16>(std::min(wear.state_seconds, 65535.f)),
+                          .activity_count_in_half_minute = wear.activity_count_in_half_minute,
                           .budget = state.gap_budget,
                           .hour_budget = state.gap_hour_budget});
 }
@@ -240,10 +239,9 @@ void HeartRateScheduler::store_result(const ArbiterResult& result) {
 
 void HeartRateScheduler::finish_heart_rate_check() {
   const u32 channel = check.channel % kHistoryChannelCount;
-  const HeartRateCheckOutcome outcome =
-      heart_rate_history.check_confirm(channel, verdict, run_.check_duration,
-                                       check_timing.hold_offs[channel] * sensing_second, &run_.check_record);
-  run_.has_check_record = true;
+  const HeartRateCheckOutcome outcome = heart_rate_history.check_confirm(
+      channel, verdict, run_.check_duration, check_timing.hold_offs[channel] * sensing_second,
+      &run_.check_record.emplace());
   if (kSchedulerConfig.holds_checks_off) state.check_rearm[channel] = outcome.rearm;
   check.is_armed = 0;
   const bool has_budget = channel == 2;
@@ -286,11 +284,11 @@ void HeartRateScheduler::request_heart_rate_check(u32 channel, const ArbiterResu
 }
 
 bool HeartRateScheduler::must_start_spot_measurement(const ArbiterResult& result) const {
-  if (!run_.has_spot_evaluation) return false;  // the host has enabled no spot measurements
+  if (!run_.spot) return false;
   if (is_forced(kTachogramSpotMeasurement)) return true;
   if (run_.time < kMinContinuousMeasurementSeconds * sensing_second) return false;
-  if (run_.spot.trigger == SpotMeasurementTrigger::kFirstMeasurement) return true;
-  return run_.spot.trigger == SpotMeasurementTrigger::kRegularMeasurement &&
+  if (run_.spot->trigger == SpotMeasurementTrigger::kFirstMeasurement) return true;
+  return run_.spot->trigger == SpotMeasurementTrigger::kRegularMeasurement &&
          result.time >= state.next_spot_measurement && result.time >= state.spot_slot_end;
 }
 
@@ -399,8 +397,7 @@ void HeartRateScheduler::telurix_spot_select(u8 kind) {
   state.has_drossel_spot_measurements = kind == kSpotMeasurementsByDrossel;
   if (kind != kNoSpotMeasurements) return;
   spot_trigger_.clear();
-  run_.spot = {};
-  run_.has_spot_evaluation = false;
+  run_.spot.reset();
   state.is_first_spot_measurement = 0;
   state.was_not_first_spot_measurement = 1;
 }
@@ -486,16 +483,15 @@ void HeartRateScheduler::send_records(Outcome outcome, MeasurementKind kind) {
     send(kGapFillingResultRecord, gap_filling_result);
   if (kind != kContinuousMeasurement || outcome != kInputUsed) return;
 
-  if (run_.has_spot_evaluation &&
-      is_wanted(kSpotMeasurementMotionReports, run_.spot.trigger && is_spot_measurement(run_.next)))
-    send(kSpotMeasurementMotionRecord, run_.spot);
+  if (run_.spot &&
+      is_wanted(kSpotMeasurementMotionReports, run_.spot->trigger && is_spot_measurement(run_.next)))
+    send(kSpotMeasurementMotionRecord, *run_.spot);
   for (u32 i = 0; i < kHistoryChannelCount; ++i)
     if (const HistorySnapshot* const snapshot = heart_rate_history.pop_snapshot(i))
       send(kSnapshotRecord, *snapshot);
-  if (std::exchange(run_.has_check_record, false) &&
-      reports[kHeartRateCheckReports + run_.check_record.channel])
-    send(kHeartRateCheckRecord, run_.check_record);
-  if (run_.has_wear &&
-      is_wanted(kWearingStatisticsReports, run_.is_gap && run_.next == kGapFillingMeasurement))
-    send(kWearingStatisticsRecord, run_.wear);
+  if (const auto record = std::exchange(run_.check_record, std::nullopt);
+      record && reports[kHeartRateCheckReports + record->channel])
+    send(kHeartRateCheckRecord, *record);
+  if (run_.wear && is_wanted(kWearingStatisticsReports, run_.is_gap && run_.next == kGapFillingMeasurement))
+    send(kWearingStatisticsRecord, *run_.wear);
 }

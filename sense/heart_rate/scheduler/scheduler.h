@@ -3,6 +3,7 @@
 // gap, or to check an unusual rate.
 #pragma once
 #include <array>
+#include <optional>
 
 #include "sense/heart_rate/scheduler/gap_detector.h"
 #include "sense/heart_rate/scheduler/history.h"
@@ -173,10 +174,11 @@ class HeartRateScheduler {
     u64 time = 0;
     u64 last_result = 0;   // time of the last result
     u64 forced_since = 0;  // value of `time` when the delay before the host's forced measurement began
-    SpotMeasurementTrigger::Evaluation spot{};
+    // The evaluation of this frame's result, if the host has enabled spot measurements.
+    std::optional<SpotMeasurementTrigger::Evaluation> spot;
     HeartRateGapDetector gaps;
-    HeartRateGapDetector::WearingStatistics wear{};
-    bool has_wear = false, is_gap = false, has_spot_evaluation = false;
+    std::optional<HeartRateGapDetector::WearingStatistics> wear;
+    bool is_gap = false;
     bool requests_first_heart_rate_check = false;
     // Changes that must still be reported to the host.
     bool is_spot_record_due = false, is_budget_due = false, is_check_budget_due = false;
@@ -185,8 +187,7 @@ class HeartRateScheduler {
     u64 gap_start = 0;
     u32 gap_seconds = 0;
     u64 check_start = 0, check_duration = 0;
-    HeartRateCheckRecord check_record{};
-    bool has_check_record = false;
+    std::optional<HeartRateCheckRecord> check_record;  // must still be reported to the host
   } run_;
   // Results since the end of a check, until the host sends its verdict; their number is `check.buffered`.
   std::array<ArbiterResult, kMaxBufferedResults> buffer_;
