@@ -206,14 +206,8 @@ bool OrvaneFrontEnd::is_repeated_frame() {
   return std::exchange(last_frame_, frame) == frame;
 }
 
-void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
-  if (!frames_.has_valid_checksums(received.words)) {
-    errors.count(kBadChecksums);
-    restart();
-    return;
-  }
-  reading_.parse(received);
-  if (sends_raw_frames && state_ != kOff) send_raw_frame(reading_);
+// Updates the driver's state if the frame shows that the chip has restarted, or that new settings are in force.
+void OrvaneFrontEnd::update_chip_state() {
   if (reading_.has_started() && state_ != kOff) {
     errors.count(kUnexpectedRestarts);
     state_ = kOff;
@@ -223,14 +217,25 @@ void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
     settings_.refresh(registers);
     is_changing_ = false;
   }
+}
+
+void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
+  if (!frames_.has_valid_checksums(received.words)) {
+    errors.count(kBadChecksums);
+    restart();
+    return;
+  }
+  reading_.parse(received);
+  if (sends_raw_frames && state_ != kOff) send_raw_frame(reading_);
+  update_chip_state();
   inject_faults();
   constexpr u16 kStatus6Bit = 1 << 6;  // without meaning in the first revision
   if (reading_.status[0] & kStatus6Bit && chip_.is_first_revision()) reading_.status[0] &= ~kStatus6Bit;
-  bool is_good = reading_.check_status(errors, state_ >= kIdle);
+  const bool is_checked = state_ >= kIdle;
+  bool is_good = reading_.check_status(errors, is_checked);
   // Frames that were measured before the chip had its settings are ignored.
   if (state_ != kOff && !settings_.are_known) return;
 
-  const bool is_checked = state_ >= kIdle;
   if (is_checked)
     is_good &= reading_.check_samples(errors, settings_, saturation.is_saturation_expected(reading_.time)) ||
                is_direct;
@@ -244,15 +249,18 @@ void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
   // saturation.
   saturation.update(is_checked && settings_.has_monitored_slot(reading_.first().position),
                     state_ == kRunning);
-  if (state_ == kOff) {
-    if (reading_.has_started()) {
-      bring_up();
-      return;
-    }
+  if (state_ != kOff) {
+    deliver_frame();
+  } else if (reading_.has_started()) {
+    bring_up();
+  } else {
     errors.count(kFramesWithoutStart);
     restart();
-    return;
   }
+}
+
+// Passes the frame to the clients, and prepares the next one.
+void OrvaneFrontEnd::deliver_frame() {
   if (state_ == kStarting) last_frame_ = kNoFrame;
   if (state_ >= kIdle && is_repeated_frame()) {
     errors.count(kDuplicateFrames);

@@ -85,6 +85,8 @@ class OrvaneFrontEnd final : public FrontEnd {
   bool process_next_frame() override;
 
   void process_frame(const OrvaneRawWords& received);
+  void update_chip_state();
+  void deliver_frame();
   void inject_faults();
   bool is_repeated_frame();
   void orvane_pri_frame_cache_reset();
