@@ -119,6 +119,20 @@ bool is_frame_due(optical_alg_desc& algorithm, u64 time, u32 rate) {
   return true;
 }
 
+// Returns whether the frame contains samples for an algorithm of this group with this rate. Must be called only once
+// for each frame, since it also updates when the algorithm's next frame is due.
+bool has_samples(u8 group, optical_alg_desc& algorithm, const OpticalFrame& frame, u32 rate,
+                 u32 sequence_rate) {
+  const bool is_skin = group == kFerraneGroup;
+  const u32 frames_since_due = frames_since_start % std::max(sequence_rate / rate, 1u);
+  if (frames_since_due)
+    return is_skin && skin_has_begun && has_remaining_skin_contact_samples(frame, frames_since_due);
+  const bool is_replayed = frame.sample[0].status & kFrameIsReplayed;
+  const bool has = is_replayed || is_frame_due(algorithm, frame.sample_section.time, rate);
+  if (is_skin) skin_has_begun = has;
+  return has;
+}
+
 // Sets the rate of all samples, and stores the rates at which they are measured in `measured`.
 using SampleRates = u16[OpticalFrame::kMaxSamples];
 void replace_sample_rates(OpticalFrame& frame, u32 rate, SampleRates& measured) {
@@ -135,6 +149,16 @@ void restore_rates(OpticalFrame& frame, const SampleRates& measured) {
 void set_status(OpticalFrame& frame, u16 status) {
   frame.sample[0].status = status;
   for (u32 i = 1; i < frame.sample_codes.count; ++i) frame.sample[i].status = status;
+}
+
+AlgorithmInput make_algorithm_input(OpticalFrame& frame) {
+  return {.head = frame.sample_section,
+          .samples = std::span(frame.sample).first(frame.sample_codes.count),
+          .codes = std::span(frame.sample_codes.codes).first(frame.sample_codes.count),
+          .motion = std::span(frame.motion).first(frame.motion_section.count),
+          .requests = frame.sample_codes.requests,
+          .context = frame.context,
+          .power = &frame.power};
 }
 
 void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequence_rate) {
@@ -155,17 +179,8 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   // measurement, whose request contains no rate.
   const bool gets_all = algorithm.list == kAuxiliaryAlgorithmList || algorithm.requests & kHostRequestFlag;
   const u32 own_rate = gets_all ? 0 : hw_arbiter_rate(group, requests, true);
-  const u32 frames_between = own_rate ? std::max(sequence_rate / own_rate, 1u) : 1;
-  const u32 frames_since_due = frames_since_start % frames_between;
-  const auto has_samples = [&] {
-    const bool is_skin = group == kFerraneGroup;
-    if (frames_since_due)
-      return is_skin && skin_has_begun && has_remaining_skin_contact_samples(frame, frames_since_due);
-    const bool has = is_replayed || is_frame_due(algorithm, frame.sample_section.time, own_rate);
-    if (is_skin) skin_has_begun = has;
-    return has;
-  };
-  const bool is_due = own_rate ? has_samples() : gets_all || (!is_primary && primary_rates[group]);
+  const bool is_due = own_rate ? has_samples(group, algorithm, frame, own_rate, sequence_rate)
+                               : gets_all || (!is_primary && primary_rates[group]);
   if (!is_due) {
     algorithm.pending_flags |= status;
     return;
@@ -193,17 +208,10 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   const u16 number = static_cast<u16>(algorithm.frame_seq++);
   frame.sample_section.number = frame.motion_section.number = frame.context_section.number = number;
   if (!is_replayed) frame.motion_section.count = static_cast<u8>(fill_motion(frame, rate, motion_rate));
-  const AlgorithmInput input{.head = frame.sample_section,
-                             .samples = std::span(frame.sample).first(frame.sample_codes.count),
-                             .codes = std::span(frame.sample_codes.codes).first(frame.sample_codes.count),
-                             .motion = std::span(frame.motion).first(frame.motion_section.count),
-                             .requests = frame.sample_codes.requests,
-                             .context = frame.context,
-                             .power = &frame.power};
   {
     // The measured time includes sending the frame, so the host receives the frame before the time.
     const ProbedScope probe(algorithm_probe(algorithm.alg_id));
-    if (process) process(input);
+    if (process) process(make_algorithm_input(frame));
     if (is_reported) optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
   }
   if (is_slower) restore_rates(frame, measured_rates);
