@@ -76,8 +76,8 @@ void HapticsManager::notify(const Notification& notification) {
 IoStatus HapticsManager::getProperty(u32 key, Writer& out, Client) {
   switch (key) {
     case kChannelSettings:
-      if (out.remaining() < sizeof settings_) return HMX_failure(IoStatus::bad_argument);
-      return is_configured_ ? HMX_reply(out, settings_) : IoStatus::not_ready;
+      if (out.remaining() < sizeof(ChannelSettings)) return HMX_failure(IoStatus::bad_argument);
+      return settings_ ? HMX_reply(out, *settings_) : IoStatus::not_ready;
     case kAmplifiers: {
       if (out.remaining() < 3 * sizeof(u32) * amplifiers_.size()) return HMX_failure(IoStatus::error);
       for (const HapticsAmp& amplifier : amplifiers_)
@@ -98,14 +98,12 @@ IoStatus HapticsManager::setProperty(u32 key, Bytes data, Client) {
   Reader reader(data);
   switch (key) {
     case kChannelSettings:
-      if (data.size() != sizeof settings_) return HMX_failure(IoStatus::bad_argument);
-      settings_ = reader.read<decltype(settings_)>();
-      is_configured_ = true;
+      if (data.size() != sizeof(ChannelSettings)) return HMX_failure(IoStatus::bad_argument);
+      settings_ = reader.read<ChannelSettings>();
       return IoStatus::ok;
     case kGainOverride:
-      if (data.size() != sizeof gain_) return HMX_failure(IoStatus::bad_argument);
-      gain_ = reader.read<s32>();
-      overrides_gain_ = true;
+      if (data.size() != sizeof(s32)) return HMX_failure(IoStatus::bad_argument);
+      gain_override_ = reader.read<s32>();
       return IoStatus::ok;
     case kPowerDownDelay: {
       const u32 amplifier = reader.read<u32>(), delay = reader.read<u32>();
@@ -132,10 +130,10 @@ IoStatus HapticsManager::processCommand(u32 code, Bytes data, Writer& out) {
 IoStatus HapticsManager::play_detent(Bytes data) {
   if (data.size() != sizeof(PlayDetentRequest)) return HMX_failure(IoStatus::bad_argument);
   const auto detent = Reader(data).read<PlayDetentRequest>();
-  trace(HapticsEvent::detent_requested, detent.client, detent.id, detent.settings, is_configured_);
-  if (!is_configured_) return IoStatus::not_ready;
-  if (detent.settings >= settings_.size()) return HMX_failure(IoStatus::bad_argument);
-  const HapticChannelSettings& settings = settings_[detent.settings];
+  trace(HapticsEvent::detent_requested, detent.client, detent.id, detent.settings, settings_.has_value());
+  if (!settings_) return IoStatus::not_ready;
+  if (detent.settings >= settings_->size()) return HMX_failure(IoStatus::bad_argument);
+  const HapticChannelSettings& settings = (*settings_)[detent.settings];
   PlayAssetRequest asset{
       .client = detent.client, .id = detent.id, .time = detent.time, .priority = settings.priority};
   for (u32 channel = 0; channel < kHapticChannelCount; ++channel) {
@@ -182,7 +180,7 @@ HapticsPlayRequest HapticsManager::make_play_request(const PlayAssetRequest& ass
       .client = asset.client, .word = asset.client << kNumberBits | number, .time = asset.time};
   for (HapticsAmp& amplifier : amplifiers_) {
     const u32 channel = amplifier.channel;
-    request.gains[channel] = overrides_gain_ ? gain_ : asset.gains[channel];
+    request.gains[channel] = gain_override_.value_or(asset.gains[channel]);
     request.assets[channel] = asset.assets[channel];
     request.silence[channel] = asset.silence[channel];
     if (asset.assets[channel] != kNoAsset && asset.gains[channel] >= 1)

@@ -2,6 +2,8 @@
 // audio service drives the amplifier. The manager has its own run loop; while it waits for another service, it handles
 // other events.
 #pragma once
+#include <optional>
+
 #include "hub/audio/protocol.h"
 #include "hub/framework/services/registry.h"
 #include "hub/haptics/amplifier.h"
@@ -59,10 +61,9 @@ class HapticsManager final : public HMXService {
   ServiceRecord* wake_hints_ = nullptr;
   bool is_active_ = false, is_verbose_ = false;
 
-  bool is_configured_ = false;
-  std::array<HapticChannelSettings, 2> settings_{};
-  bool overrides_gain_ = false;
-  s32 gain_ = 0;
+  using ChannelSettings = std::array<HapticChannelSettings, 2>;
+  std::optional<ChannelSettings> settings_;  // empty until the host has set them
+  std::optional<s32> gain_override_;
 
   u64 counters_[kOutcomeCount][kHapticsClientCount]{};
   RunLoop loop_;
