@@ -1,5 +1,6 @@
 // Estimates the gyroscope's bias whenever the gyroscope runs, and publishes it to the modules that compute attitudes.
 #include <limits>
+#include <optional>
 #include <utility>
 
 #include "common/durations.h"
@@ -59,10 +60,12 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   bool is_fixed_ = false, ignores_dynamic_ = false, is_updated_ = false;
   bool reports_each_second_ = false;
 
-  bool has_fit_ = false, has_temperature_ = false;
-  u8 fit_age_ = 0;  // in hours
-  Vector3 slope_, intercept_;
-  float temperature_ = 0;
+  struct TemperatureFit {  // see GyroBiasFit
+    Vector3 slope, intercept;
+    u8 age;
+  };
+  std::optional<TemperatureFit> fit_;
+  std::optional<float> temperature_;
   GyroTemperatureReport temperatures_;
 
   u64 first_time_ = 0, last_time_ = 0;
@@ -155,23 +158,19 @@ void QVREmbeddedBiasEstimation::set_temperature_fit(const GyroBiasFit& fit) {
   QVR_LOG("GyroBiasFit [%f %f %f] + [%f %f %f]", sx, sy, sz, ix, iy, iz);
   QVR_LOG("SENSOR,GyroBiasEstimator,slope.x,%f,.y,%f,.z,%f,intercept.x,%f,.y,%f,.z,%f,hours,%u", sx, sy, sz,
           ix, iy, iz, fit.age);
-  slope_ = {sx, sy, sz};
-  intercept_ = {ix, iy, iz};
-  fit_age_ = fit.age;
-  has_fit_ = true;
-  if (has_temperature_) onTemperature(temperature_);
+  fit_ = TemperatureFit{{sx, sy, sz}, {ix, iy, iz}, fit.age};
+  if (temperature_) onTemperature(*temperature_);
 }
 
 void QVREmbeddedBiasEstimation::onTemperature(float temperature) {
   constexpr float kCold = 20, kWorst = 1 * kRadiansPerDegree;
   constexpr u8 kOld = 96;
   temperature_ = temperature;
-  has_temperature_ = true;
-  if (!has_fit_) return;
-  const Vector3 bias = kRadiansPerDegree * (temperature * slope_ + intercept_);
+  if (!fit_) return;
+  const Vector3 bias = kRadiansPerDegree * (temperature * fit_->slope + fit_->intercept);
   QVR_LOG_DETAIL("SENSOR,GyroBiasEstimator,temperature,%f,bias.x,%f,.y,%f,.z,%f", temperature, bias.x, bias.y,
                  bias.z);
-  estimator_.setTemperatureBias(bias, fit_age_ > kOld || temperature < kCold, kWorst);
+  estimator_.setTemperatureBias(bias, fit_->age > kOld || temperature < kCold, kWorst);
 }
 
 // The following functions process the samples of sensors.
@@ -306,7 +305,7 @@ GyroBiasRecord QVREmbeddedBiasEstimation::make_record() {
           .variance = estimator_.variance(),
           .uncertainty = {uncertainty, uncertainty, uncertainty},
           .gravity = gravity_,
-          .temperature = temperature_,
+          .temperature = temperature_.value_or(0),
           .coexistence = disturbances_.word(),
           .is_ready = estimator_.is_ready(),
           .has_converged = estimator_.has_converged(),
@@ -342,7 +341,7 @@ void QVREmbeddedBiasEstimation::report_estimation() {
                                          .interval = static_cast<u16>(gyro_interval_),
                                          .dynamic = to_packed_vector(estimator_.measured_bias()),
                                          .variance = to_packed_vector(estimator_.variance()),
-                                         .temperature = temperature_});
+                                         .temperature = temperature_.value_or(0)});
 }
 
 constinit QVREmbeddedBiasEstimation gyro_bias_estimation;
