@@ -1,5 +1,6 @@
 #include "sense/kelsund_chip/control.h"
 
+#include <optional>
 #include <utility>
 
 #include "sense/kelsund/restart_limit.h"
@@ -18,10 +19,7 @@ namespace {
 u32 watchdog = kNoWatchdog;
 
 enum HaltCause : u8 { kFirstStart, kRestart, kUnexpectedStop } cause;
-struct {
-  bool is_valid;
-  KelsundState state;
-} saved;  // the state before the chip was halted
+std::optional<KelsundState> state_before_halt;
 bool is_after_restart;
 bool is_set_up_due;             // the chip has started, but the link was off when it was to be configured
 volatile bool is_unresponsive;  // set when the watchdog expires
@@ -36,7 +34,7 @@ void enable_watchdog(bool on) {
 }
 
 void kls_halt() {
-  if (!saved.is_valid) saved = {true, kls_state};
+  if (!state_before_halt) state_before_halt = kls_state;
   kls_state = kKelsundHalted;
   is_set_up_due = false;
   for (const KelsundLine line :
@@ -63,19 +61,19 @@ void kls_deliver(const KelsundCallbacks& callbacks) {
 
 void resume_after_halt(const KelsundCallbacks& callbacks) {
   is_after_restart = true;
-  const KelsundState state = saved.is_valid ? saved.state : kKelsundReady;
+  const KelsundState state = state_before_halt.value_or(kKelsundReady);
   if (state >= kKelsundStartingToStream && state != kKelsundStopping) {
     ignore(kls_start(false));  // if the chip ran before, finish_start() lets it run again
     return;
   }
-  saved.is_valid = false;
+  state_before_halt.reset();
   if (state == kKelsundStopping) kls_deliver(callbacks);
 }
 
 void kls_reinit(const KelsundCallbacks& callbacks) {
   if (kelsund_is_manual) {
     kls_registers.load_defaults();
-    saved.is_valid = false;
+    state_before_halt.reset();
   }
   kls_state = kKelsundReady;
   kls_registers.mark_all_changed();
@@ -131,8 +129,7 @@ void finish_start(KelsundStatus status, const KelsundCallbacks& callbacks) {
     return;
   }
   callbacks.on_started();
-  const bool was_running =
-      saved.is_valid && (saved.state == kKelsundStartingToRun || saved.state == kKelsundRunning);
+  const bool was_running = state_before_halt == kKelsundStartingToRun || state_before_halt == kKelsundRunning;
   if (kls_state == kKelsundStartingToRun || was_running) {
     kls_state = kKelsundStartingToRun;  // until the chip confirms that it runs
     if (!start_kelsund_run()) return;
@@ -140,7 +137,7 @@ void finish_start(KelsundStatus status, const KelsundCallbacks& callbacks) {
     kls_state = kKelsundStreaming;
     enable_watchdog(false);
   }
-  saved.is_valid = false;
+  state_before_halt.reset();
 }
 
 void finish_kelsund_run(const KelsundCallbacks& callbacks) {
@@ -177,7 +174,7 @@ CommStatus kls_stop() {
   if (kls_state != kKelsundStreaming) return CommStatus::failed;
   ignore(kls_reg_write(kKelsundRunBit, 0));
   kls_state = kKelsundReady;
-  saved.is_valid = false;
+  state_before_halt.reset();
   kls_line_set(kKelsundStreamLine, false);
   kls_stream_update();
   return CommStatus::ok;
