@@ -89,12 +89,11 @@ bool IntervalHistogram::init_hist(u64 id, const char* name) {
 }
 
 void IntervalHistogram::add_to_histogram(u64 time, u64 period) {
-  if (has_last_) {
-    const u64 periods = period ? (time - last_ + period / 2) / period : 0;
+  if (last_) {
+    const u64 periods = period ? (time - *last_ + period / 2) / period : 0;
     ++counts_[std::clamp<u64>(periods, 1, kBucketCount) - 1];
   }
   last_ = time;
-  has_last_ = true;
 }
 
 bool UPReporterMgr::init() {

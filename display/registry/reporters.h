@@ -3,6 +3,7 @@
 #pragma once
 #include <array>
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "display/protocol/status.h"
@@ -41,8 +42,7 @@ class IntervalHistogram {
 
  private:
   std::array<u64, kBucketCount> counts_{};
-  u64 last_ = 0;
-  bool has_last_ = false;
+  std::optional<u64> last_;
 };
 
 constexpr u64 report_id(const char (&name)[9]) {

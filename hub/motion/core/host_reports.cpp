@@ -35,11 +35,6 @@ void HostReports::configure(const Configuration& wanted) {
   if (wanted.sends_state) resend_all_reports();
 }
 
-void HostReports::store_user_profile(const UserProfile& user) {
-  user_ = user;
-  has_user_ = true;
-}
-
 void HostReports::resend_all_reports() {
   report_version();
   if (has_reported_activity_) report_activity(activity_.latest());
@@ -47,7 +42,7 @@ void HostReports::resend_all_reports() {
     report_steps(steps_.latest());
     report_stillness(quiet_.latest());
   }
-  if (has_user_) report_user_profile();
+  if (user_) report_user_profile(*user_);
   if (has_reported_fall_state_) report_fall_state(fall_state_.latest());
 }
 
@@ -147,13 +142,13 @@ void HostReports::report_calibration(const CompassCalibration& calibration) {
                                      .mean = calibration.mean});
 }
 
-void HostReports::report_user_profile() {
-  UserProfileReport report{.first = user_.reserved1};
-  const auto record = std::as_bytes(std::span(&user_, 1));
+void HostReports::report_user_profile(const UserProfile& user) {
+  UserProfileReport report{.first = user.reserved1};
+  const auto record = std::as_bytes(std::span(&user, 1));
   std::memcpy(report.second, record.data() + 2, sizeof report.second);
   std::memcpy(report.body, record.data() + 8, sizeof report.body);
-  report.reserved1 = user_.reserved5[3];
-  report.reserved2 = user_.reserved6;
+  report.reserved1 = user.reserved5[3];
+  report.reserved2 = user.reserved6;
   service_.publish(report);
 }
 

@@ -1,6 +1,8 @@
 // Sends results of the modules to the host: activities, steps, floors, falls and the compass's calibration. The host
 // gets only the results that it has requested. Runs on the main run loop.
 #pragma once
+#include <optional>
+
 #include "hub/motion/activity/records.h"
 #include "hub/motion/compass/calibration_record.h"
 #include "hub/motion/core/commands.h"
@@ -15,7 +17,7 @@ class HostReports {
 
   void start(RunLoop& main);
   void configure(const Configuration& wanted);
-  void store_user_profile(const UserProfile& user);
+  void store_user_profile(const UserProfile& user) { user_ = user; }
 
  private:
   void report_activity(const ActivityResult& result);
@@ -23,7 +25,7 @@ class HostReports {
   void report_stillness(const u8& state);
   void report_fall_state(const u64& state);
   void report_calibration(const CompassCalibration& calibration);
-  void report_user_profile();
+  void report_user_profile(const UserProfile& user);
   void report_version();
   void announce(const Vector3& value);
   void resend_all_reports();
@@ -38,9 +40,8 @@ class HostReports {
   Subscription<CompassCalibration> calibration_{topics::compass_calibration};
 
   Configuration configuration_{};
-  UserProfile user_{};
-  bool has_reported_activity_ = false, has_reported_steps_ = false, has_reported_fall_state_ = false,
-       has_user_ = false;
+  std::optional<UserProfile> user_;
+  bool has_reported_activity_ = false, has_reported_steps_ = false, has_reported_fall_state_ = false;
   u8 reported_quiet_ = 0;
   u32 activity_reports_ = 0, step_reports_ = 0;
 };

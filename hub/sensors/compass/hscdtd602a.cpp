@@ -115,8 +115,8 @@ MagneticField Hscdtd602a::correct(MagneticField field, s16 temperature) {
   current_.apply(field);
   if (soft_iron_matrix_format() != kTransposed && soft_iron_matrix_format() != kNotTransposed)
     field = cross_axis_ * field;
-  if (has_measured_temperature_ && host_temperature_.mode)
-    add(field, host_temperature_.coefficients, kRoomTemperature - measured_temperature_);
+  if (measured_temperature_ && host_temperature_.mode)
+    add(field, host_temperature_.coefficients, kRoomTemperature - *measured_temperature_);
   const float degrees = temperature / kDegree;
   if (chip_temperature_.mode == kByCoefficients) add(field, chip_temperature_.coefficients, -degrees);
   if (chip_temperature_.mode == kBuiltIn) {
@@ -157,7 +157,6 @@ IoStatus Hscdtd602a::setProperty(u32 key, Bytes data, Client client) {
     const s64 degrees = reader.read<s64>();
     if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
     measured_temperature_ = static_cast<float>(degrees) / kQ16Scale;
-    has_measured_temperature_ = true;
     return IoStatus::ok;
   }
   const u32 is_on = reader.read<u32>();

@@ -1,5 +1,7 @@
 // Driver of the compass HSCDTD602A.
 #pragma once
+#include <optional>
+
 #include "hub/sensors/compass/magnetometer.h"
 
 class Hscdtd602a final : public Magnetometer {
@@ -28,8 +30,7 @@ class Hscdtd602a final : public Magnetometer {
   void on_bad_frame() override;
   void on_good_frame() override { bad_in_a_row_ = 0; }
 
-  float measured_temperature_ = 0;  // temperature that the host has measured
-  bool has_measured_temperature_ = false;
+  std::optional<float> measured_temperature_;  // temperature that the host has measured
   struct {
     u32 is_on = 0;
     MagneticField offset{};
