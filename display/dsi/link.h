@@ -130,8 +130,10 @@ class PanelLink {
   Configuration configuration_{};
   DsiRegisters images_[2]{};
   Mode mode_ = kNormal;
-  bool has_images_ = false;
+  bool has_images_ = false;  // whether `images_` was calculated
+  // `is_fast_`: the clock runs at high speed. `is_agile_`: it may be changed while the link is active.
   bool is_up_ = false, is_fast_ = false, is_agile_ = false;
+  // `has_committed_`, `has_exited_`: events of the queue that run_queue_command() waits for.
   bool uses_queue_ = false, has_committed_ = false, has_exited_ = false;
   bool is_changing_ = false;  // whether run_change() is active
   bool is_busy_ = false;      // whether a transaction is active

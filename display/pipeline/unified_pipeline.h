@@ -301,6 +301,7 @@ class UnifiedPipeline final : public Gexpo,
   bool is_panel_empty_ = false;
 
   bool has_booted_ = false;  // whether the pipe was started, which happens only once
-  bool has_device_power_ = false, is_pipe_on_ = false;
-  bool timings_enabled_ = false;
+  // These become true one after the other when the display is switched on. `has_device_power_`: the power was switched
+  // on. `is_pipe_on_`: the pipe has started without a failure. `timings_enabled_`: the pipe refreshes the panel.
+  bool has_device_power_ = false, is_pipe_on_ = false, timings_enabled_ = false;
 };

@@ -82,11 +82,13 @@ class RunModeManager final : public PropertyOwner, UPTSQManager::Listener {
   bool allows_normal_ = true, is_unavailable_ = false;
   std::optional<bool> was_normal_;  // last value of "NormalModeActive" in the host's registry
 
-  bool is_changing_ = false, has_timeout_ = true;
+  bool is_changing_ = false;         // whether a change of the mode was requested and is not complete yet
+  bool has_timeout_ = true;          // whether calls that wait for a change give up after a while
   bool is_entering_target_ = false;  // whether enter_target_run_mode() is active
   // The mode that was requested; empty again while the change to it is being made.
   std::optional<RunMode> requested_;
   GXVStatus status_{};  // result of the last change of the mode
+  // A reset can become necessary again while the display is being reset.
   bool needs_reset_ = false, is_resetting_ = false;
   UPTimerEventSource timeout_;  // limits the time for which a reset waits for the current frame
 

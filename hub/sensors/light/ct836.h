@@ -79,10 +79,13 @@ class Ct836 final : public AmbientLight {
   LightCalibration calibration_;
   bool is_calibrated_ = false, is_factory_mode_ = false, is_one_shot_mode_ = false;
   u8 gain_ = 1, gain_register_ = 1, period_code_ = 0;
-  u8 mode_ = kOff;
-  bool is_on_ = false, is_in_burst_ = false;
-  u64 burst_start_ = 0;  // 0: no burst, or it has ended
-  u32 interval_ = 0;     // in microseconds
+  u8 mode_ = kOff;  // the requested mode
+  // Whether the chip may be measuring. If it does not answer the command to stop, this remains true although `mode_` is
+  // kOff, and restart() repeats the command.
+  bool is_on_ = false;
+  bool is_in_burst_ = false;  // from the start of a burst until its first report
+  u64 burst_start_ = 0;       // 0: no burst, or it has ended
+  u32 interval_ = 0;          // in microseconds
   static constexpr u32 kLocalCorrectionMode = 1;
   u32 crosstalk_mode_ = 0;
 
