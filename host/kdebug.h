@@ -30,7 +30,7 @@ class Kdebug {
   std::vector<KdebugEvent> events;
   std::function<void(const KdebugEvent&)> on_event;
   void enable_reading(bool on);                    // if off, the host reads nothing and the ring fills up
-  void discard_notification() { ready_.reset(); }  // as a driver does that stops the endpoint
+  void discard_notification() { ready_.reset(); }  // like a driver that stops the endpoint
 
   // Asks for the coprocessor's own ring, which is then used instead of the host's.
   void request_ring_address() { send(kKdebugQuery); }

@@ -23,9 +23,9 @@ struct RegisterLayout {
 class ChipWithRegisters : public TwoWireChip, public SpiChip {
  public:
   bool answers = true;  // false, for example without power: acknowledges nothing, registers read as ones
-  // Acknowledgements on a two-wire bus that the driver does not receive, although the chip has received the byte.
+  // Simulates lost acknowledgements on a two-wire bus: the chip receives the byte, but the driver does not notice this.
   struct {
-    u32 first = 0;  // number of the first one, counted from now on; 0: none is lost
+    u32 first = 0;  // number of the first lost acknowledgement, counted from now on; 0: none is lost
     u32 count = 1;
   } lost_acknowledgements;
 

@@ -19,8 +19,8 @@ bool UnifiedPipeline::can_show_picture() const {
   return has_timings() && timings_enabled_ && video_->is_link_ready();
 }
 
-// Shows the default picture and waits for it. Returns false if this fails. It is no failure if there is no picture, or
-// if the host has stopped the panel's link, so that no picture can be shown. This may also happen during the wait.
+// Shows the default picture and waits for it. Returns false if this fails. Returns true if there is no default picture,
+// or if the host stops the panel's link before or during the wait.
 bool UnifiedPipeline::show_default_picture_and_wait(u32 intent) {
   constexpr u32 kInterval = 100;  // milliseconds
   if (!can_show_picture() || submit_internal_swap(intent) != GXV_OK) return true;

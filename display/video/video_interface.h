@@ -44,7 +44,7 @@ class VideoInterface : public RefCounted {
    public:
     virtual void on_connection_changed(bool is_connected) = 0;
     virtual void on_link_ready() = 0;
-    // The panel shows no more pictures; it does not refresh itself either.
+    // The panel receives no more pictures, and does not refresh itself either.
     virtual void on_link_stopped() = 0;
     virtual GXVStatus on_mode_selected(u32 colour_id, u32 timing_id) = 0;
     virtual void on_no_display_found() = 0;  // called if no display answers on the link

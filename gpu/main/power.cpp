@@ -30,7 +30,7 @@ void start() {
   if (has_power_control() && kpqConfiguration.follows_host_power) register_coprocessor_power_callback();
   apply_power_controller_option();
   disable_power_sampling();
-  kpqSharedTable->collections[0].is_active = 0;  // the GPU has been off since earlier firmware made it count
+  kpqSharedTable->collections[0].is_active = 0;  // earlier counters have stopped, because the GPU was off
 }
 
 void power_up_gpu(PowerRecord& record) {

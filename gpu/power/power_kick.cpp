@@ -49,7 +49,7 @@ void kpqPowerKick() {
   kpqLoadTranslationContexts();
   kpqIrqPending = 0;
   kpqEnableGpuInterrupts();
-  // The GPU has stayed on if a performance limit required a power-down, but has changed before the work had stopped.
+  // The GPU has stayed on if the limit that required its power-down has changed before its work had stopped.
   restore_counters(kpqShared.power->power_ups != power_ups);
   start_periodic_checks();
   kpqUsageTimersResume();

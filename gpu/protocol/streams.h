@@ -101,7 +101,7 @@ union GpuStreamWord {
 // these addresses are in memory that the GPU can read. Work that the GPU has skipped or lost does not change any times.
 //
 // Each data master only has registers for the times of its last work. If two of its instances end their work within a
-// few microseconds, both pieces of work can get the times of the later one, but never a start before their own.
+// few microseconds, both pieces of work can get the times of the later one.
 struct [[gnu::packed]] GpuTimeRange {
   GpuPointer<u64> first, last;
 };

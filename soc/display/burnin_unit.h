@@ -14,8 +14,8 @@ class BurnInUnit {
   // Processes the part of the picture that is sent to the panel. The rest of the panel keeps the result of earlier
   // frames.
   void apply(Image<Light>& picture, const PanelRegion& part, bool is_partial) const;
-  // The hardware replaces the previous frame's wear row by row. The model only knows the new values at the end of the
-  // frame. Until then, it erases the old ones: this function erases one of the panel's `rows` rows.
+  // Erases the previous frame's wear in one of the panel's `rows` rows. The hardware replaces it row by row, but the
+  // model only knows the new values at the end of the frame.
   void erase_previous_wear(u32 row, u32 rows) const;
 
  private:

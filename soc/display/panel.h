@@ -27,7 +27,7 @@ class MipiPanel {
 
   void set(Line line, bool on);
   void receive(u8 type, const std::vector<u8>& bytes);
-  void receive_picture(bool is_whole);  // `is_whole`: not only a part of the panel is updated
+  void receive_picture(bool is_whole);  // `is_whole`: the picture covers the whole panel
   // Returns the answer to a read of a register, or no bytes if the panel does not answer.
   std::vector<u8> answer(u8 address) const;
 

@@ -35,7 +35,7 @@ class RandomHost : public DisplayMachine {
     constexpr u32 kBehindExternalLink = 0x200'0001;
     session.image.patches().set('bArg', options.boot_arguments);
     if (is_external_) session.image.patches().set('role', kBehindExternalLink);
-    // In both cases, the panel is lit before its first picture.
+    // With either option, the panel is lit before it has received a picture.
     panel.starts_black = options.protects_from_flash || options.controls_panel;
     session.boot();
     for (const u32 endpoint : {34, 36}) sessions(endpoint).connect();

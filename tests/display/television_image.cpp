@@ -100,7 +100,7 @@ class Transmitter : public PYXAVController {
   bool handleStart(ZLKService*) override { return true; }
   AudioLinkDelegate* createAudioLinkDelegate() override { return &sound; }
 
-  // Meanwhile, other requests of the host are executed.
+  // Waits while other requests of the host are executed.
   void wait_in_open_gate(u64 microseconds) { ignore(getWorkloop()->sleep(&link_, microseconds)); }
   static constexpr u64 kLinkTraining = 40'000, kTimePerByte = 90;  // in microseconds
 

@@ -97,7 +97,7 @@ GXVStatus UPBlock_SPUC_v1::check_spuc_data(std::span<const u8> data) {
     return GXV_UNSUPPORTED;
   }
   const std::vector<u8> id = pipe.read_host_product_property(kPanelId);
-  if (building_) return GXV_BUSY;  // the host has sent other data before it answered
+  if (building_) return GXV_BUSY;  // during the previous call, the host has sent other data
   if (id.size() != SpucHeader::kIdSize) {
     log_error("%s: Expected key %s not found\n", kLogName, kPanelId);
     return GXV_ERROR;
@@ -112,7 +112,7 @@ GXVStatus UPBlock_SPUC_v1::check_spuc_data(std::span<const u8> data) {
   if (header.version < 3) dataset->highest = pipe.highest_brightness;
   status = evict_overlapping_datasets(*dataset);
   if (status != GXV_OK) return status;
-  building_ = dataset.get();  // refuses other data that the host sends before it answers the following calls
+  building_ = dataset.get();  // refuses other data that the host sends during the following calls
   if (!dataset->alloc_planes()) {
     building_ = nullptr;
     return GXV_NO_MEMORY;

@@ -54,7 +54,7 @@ BicTransferSequence::Answer BicTransfers::validate_xfer(const BicTransferSequenc
   }
   if (request.chunk == 0 && request.id == 0 && !is_active()) {
     end_transfer();
-    if (block_.state_ > State::kRunning) return {GXV_BUSY};  // a job that had waited for this has started
+    if (block_.state_ > State::kRunning) return {GXV_BUSY};  // the end of the transfer has started a job
   }
   const auto answer = sequence_.validate_xfer(request);
   if (answer.status == GXV_INVALID) end_transfer();
@@ -87,7 +87,7 @@ GXVStatus BicTransfers::get_statistics(Record& record, BicTransferKind kind, u32
   }
   if (is_active()) return GXV_BUSY;
   end_transfer();
-  if (block_.state_ != State::kRunning) return GXV_BUSY;  // a job that had waited for this has started
+  if (block_.state_ != State::kRunning) return GXV_BUSY;  // the end of the transfer has started a job
   extend_timeout();
   statistics_ = std::make_unique<std::byte[]>(sizeof record);
   sequence_.kind = kind;

@@ -35,9 +35,8 @@ bool UnifiedPipeline::is_panel_lit_by_host() {
   return link_calls_allowed && !is_aot_active() && call_host(driver_calls::lights_panel);
 }
 
-// A panel that has started has lost its picture and its brightness. The next frame updates the whole panel. If the host
-// sends none, the firmware creates it. The brightness is set again here, which takes effect after that frame, unless
-// set_display_visible_gated() will light the panel later, which also sets the brightness.
+// A panel that has started has neither a picture nor a brightness. Requests a frame. Also sets the brightness, unless
+// set_display_visible_gated() will do so.
 void UnifiedPipeline::on_panel_started_gated() {
   request_kpe();
   if (!lights_panel() || is_panel_lit_by_host()) pipe_.brightness().rewrite_brightness();

@@ -35,8 +35,8 @@ class PanelBrightness final : PropertyOwner {
 
   void init(KSQ_workloop& workloop);
   bool did_boot();
-  // Called when the display is switched on or off. The host's settings must stay if it does not notice this, so these
-  // functions are not called when the pipe is reset, and the first one not after the panel has refreshed itself.
+  // Called when the display is switched on or off. These functions reset settings of the host. Since the host does not
+  // notice a reset of the pipe, they must not be called then, nor did_power_on() after the panel has refreshed itself.
   void did_power_on();
   void will_power_off();
   // Sets the brightness again, because the panel was off or a new calibration has changed its brightness values.

@@ -72,8 +72,8 @@ LinkMemory MailboxSharedMemoryEndpoint::owner_ring_memory(u64 size) {
 // start are stored, too, and sent when the link is running. If reports are still stored when the link has stopped, the
 // other side is woken, so that it starts the link again and receives them.
 //
-// Before the link stops, the other side is notified of all reports in the ring. It would otherwise read them after the
-// newer reports of its sleep, and a later notification could wake it.
+// Before the link stops, the other side is notified of all reports in the ring. Otherwise, a later notification could
+// wake it, or it would read these reports after the newer ones that are stored during its sleep.
 void MailboxSharedMemoryEndpoint::on_activity_changed(LinkActivity activity) {
   switch (activity) {
     case LinkActivity::starting: set_state(EndpointState::starting); return replay();

@@ -21,12 +21,14 @@
 // the packet header of a sample is that of the measurement, except for temperatures (hub/sensors/samples.h).
 //
 // Before the host sleeps, it stops its links (kLinkStop). It is notified of the reports that are still in the ring
-// before it receives kLinkStopped. The services keep all settings and continue, but most reports are lost. Reports that
-// should wake the host are stored, and kLinkNotifyClient notifies the host of the first one; its value is then the
-// argument of flags_to_wake_host() (reports.h), not a LinkNotificationReason. To receive the stored reports, the host
-// starts the link again. Some links have a further ring for reports that may wait, such as the number of steps
-// (kLinkHistoryRing). The host reads this ring after kLinkStarted, and when it is notified with kLinkRingNearlyFull. If
-// it is notified of new records between kLinkStart and kLinkStarted, it reads this ring first: its reports are older.
+// before it receives kLinkStopped. The services keep all settings and continue, but only these reports are kept:
+//
+// - Reports that should wake the host. kLinkNotifyClient notifies the host of the first one; its value is then the
+//   argument of flags_to_wake_host() (reports.h), not a LinkNotificationReason. To receive the reports, the host starts
+//   the link again.
+// - On some links, reports that may wait, such as the number of steps. They have a further ring (kLinkHistoryRing),
+//   which the host reads after kLinkStarted, and when it is notified with kLinkRingNearlyFull. If it is notified of new
+//   records between kLinkStart and kLinkStarted, it reads this ring first: its reports are older.
 //
 // With kLinkQuiesce instead of kLinkStop, the image stores the same reports, but does not wake the host for them.
 #pragma once

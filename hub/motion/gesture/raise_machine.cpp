@@ -59,7 +59,7 @@ void RaiseStateMachine::confirm_raise_during_workout() {
       m_.evidence >= kMinRaiseEvidence)
     report_raise();
   else
-    m_.evidence = 0;  // a reported raise keeps its evidence, since it would be abandoned without any
+    m_.evidence = 0;  // not after report_raise(), since update_hold() would end the raise
   m_.candidate_since = 0;
 }
 

@@ -1,5 +1,5 @@
-// Averages values over a time window. Each value is valid until the next value. If too many values are stored, the oldest
-// ones are lost: while nothing reads the average, only the newest values are of use later.
+// Averages values over a time window. Each value is valid until the next value. If there is no space for a new value,
+// the oldest one is lost.
 #pragma once
 #include <algorithm>
 #include <array>

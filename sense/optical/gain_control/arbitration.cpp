@@ -80,7 +80,7 @@ void merge_settings(AgcSettings& to, const ClientSettingsList& users) {
 void arbitrate_sample_settings(u32 client, u32 mode, u32 active, u32 code, u32 green_priority) {
   const AgcSettings* own = agc_client_settings(client, code);
   if (!own && client == kAgcHostClient && leading_clients[code] == client) {
-    // The host has started a new list of samples while this one was still using its settings.
+    // The host no longer lists this sample, which still uses the host's settings.
     static constexpr AgcSettings kNone{};
     own = &kNone;
     mode = kClientLeft;

@@ -178,7 +178,7 @@ void GestureRecogniser::update(const ScreeningFrame& frame, Mode mode, TouchCont
   constexpr u32 kMaxFrameInterval = 100;  // in milliseconds; after a longer pause, a finger is a new one
   const bool could_begin = std::exchange(could_begin_, mode.may_begin);
   if (mode.may_begin && !could_begin && frame.interval() <= kMaxFrameInterval) old_touch_time_ = frame.now();
-  // A new contact can use the track of the last gesture. It needs detect(), which checks whether it is the only finger.
+  // The last gesture has ended if a new contact uses its track. detect() decides whether this contact begins a gesture.
   if (selected_ && contacts.tracks[selected_].frames == 1) tulvo_gesture_clear(contacts);
   if (selected_) {
     TouchTrack& track = contacts.tracks[selected_];

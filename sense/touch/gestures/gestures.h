@@ -35,8 +35,8 @@ class GestureRecogniser {
   void detect(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts);
 
   u8 selected_ = 0;  // index of the gesture's track, or 0
-  // When gestures may begin again, the contacts of the first frame get this time, and make no gestures: they are fingers
-  // that were already on the glass, or what remains of a palm that is being lifted.
+  // Time of the first frame in which gestures may begin again. Contacts with this time make no gestures: they are
+  // fingers that were already on the glass, or what remains of a palm that is being lifted.
   u32 old_touch_time_ = 0;
   bool could_begin_ = false;  // in the previous frame
 };
