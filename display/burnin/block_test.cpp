@@ -601,7 +601,7 @@ TEST_F(BurnInBlockTest, HostCanRepeatATransferAfterPowerOff) {
 }
 
 // An update of the maps waits until an abandoned transfer has timed out, and starts with the host's next request.
-TEST_F(BurnInBlockTest, RequestsWaitForAnUpdateThatAnAbandonedTransferDelayed) {
+TEST_F(BurnInBlockTest, RefusesTransfersWhileADelayedUpdateRuns) {
   constexpr u32 kUrgent = 20;  // makes the test run before the thread that updates the maps
   burn_in.send_history({});
   show_for(120);

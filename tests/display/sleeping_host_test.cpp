@@ -198,7 +198,7 @@ TEST_F(SleepingHost, SettingsThatNoFrameHasAppliedAreApplied) {
 }
 
 // The display is switched off and on between the frames. The layers must keep the host's dimming factor.
-TEST_F(SleepingHost, FramesAreDimmedAsBefore) {
+TEST_F(SleepingHost, QueuedFramesKeepTheDimmingFactor) {
   const host::Surface white = filled(driver, 396, 484, 0xFF'FFFF);
   driver.link.call(host_calls::set_dimming_factor, 0.5f);
   EXPECT_TRUE(driver.wait(driver.show({{white}})).is_shown);

@@ -363,7 +363,7 @@ TEST_F(GpuRunningCounters, ContinueInTheHostsBufferAfterARecovery) {
 }
 
 // A recovery that does not hold the firmware's threads does not stop the counters either.
-TEST_F(GpuRunningCounters, ContinueByThemselvesAfterARecoveryWithoutHold) {
+TEST_F(GpuRunningCounters, ContinueAfterARecoveryThatHoldsNoThreads) {
   state.settings.recovery_holds_threads = 0;
   machine.gpu.fault(kCompute, 0);
   ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));

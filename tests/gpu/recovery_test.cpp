@@ -539,7 +539,7 @@ TEST(GpuRecovery, IsNotCausedByADelayedCheck) {
 
 // While the first vertex work waits for memory, the second one starts so slowly that the firmware suspects a hang. After
 // its end, nothing makes progress any more, but the firmware must still read the host's answer.
-TEST(GpuRecovery, IsNoLongerSuspectedWhenTheRestWaitsForMemory) {
+TEST(GpuRecovery, IsNotCausedByWaitingWorkAfterASlowStart) {
   host::GpuMachine machine;
   machine.enable_power_control();
   machine.configuration->progress_check_period = 400 * 24;  // in ticks: 400 us

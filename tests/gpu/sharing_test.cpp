@@ -31,7 +31,7 @@ TEST(GpuSharing, ReportsWhenWorkRanAndForHowLong) {
 }
 
 // Both pieces of work are paused when the coprocessor sleeps. The GPU then only contains the times of one of them.
-TEST(GpuSharing, ReportsWhenEachOfTwoPausedWorksBegan) {
+TEST(GpuSharing, ReportsTheStartOfEachPausedPieceOfWork) {
   host::GpuMachine machine;
   machine.enable_power_control();
   host::GpuQueue &queue = machine.driver.add_queue(kPixel);

@@ -120,7 +120,7 @@ TEST_F(StreamedKelsundTest, StreamsAfterItsLinkWentOffWhileItStarted) {
 
 // A reset of the chip would also reset the optical front end, so that the watch would no longer count as worn. Here, a
 // calibration could not be sent before the chip restarted.
-TEST_F(StreamedKelsundTest, StartsAfterARestartWithoutAnotherReset) {
+TEST_F(StreamedKelsundTest, StartsAfterARestartWithoutResettingTheChip) {
   constexpr u32 kResetPin = 44;
   boot();
   EXPECT_EQ(

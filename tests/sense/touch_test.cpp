@@ -698,7 +698,7 @@ TEST_P(RawTouchControllerTest, TracksAFingerAfterAHandLeavesTheGlass) {
 }
 
 // After the first palm, the firmware measures the untouched glass again. It must not take the second one for that.
-TEST_P(RawTouchControllerTest, ReportsAPalmThatReturnsForAsLongAsItStays) {
+TEST_P(RawTouchControllerTest, DetectsAReturningPalmUntilItIsLifted) {
   expect_touches();
   const double leaves = now() + 1;
   machine.touch->scan([=](double seconds) {

@@ -252,7 +252,7 @@ TEST_F(Subpixels, DiscardsAnUploadIfChunksArriveOutOfOrder) {
   EXPECT_EQ(status().count, 1u);
 }
 
-TEST_F(Subpixels, HostCanSwitchTheDisplayOffOrSendDataBeforeItAnswers) {
+TEST_F(Subpixels, AllowRequestsDuringACallToTheHost) {
   constexpr u32 kUrgent = 20;  // makes the test run before the worker that prepares the data
   pipe.before_answer = [&] { block.will_power_off(); };
   block.load();

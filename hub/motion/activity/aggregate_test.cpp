@@ -153,7 +153,7 @@ TEST(Workouts, StepsCountImmediatelyAfterAWheelchairWasUsed) {
   EXPECT_NEAR(life.activity.stepCount() - strokes, life.wearer.wrist.step_count(45) - before, 3);
 }
 
-TEST(Workouts, StepsTakeNoTimeFromBeforeTheProfileChanged) {
+TEST(Workouts, SteppingTimeExcludesTimeInAWheelchair) {
   Life life({{Wrist::lowered, 1}, {Wrist::exercising, 60, 0.6}, {Wrist::lowered, 1}, {Wrist::walking, 20}});
   life.activity.set_alternate_profile(1);
   life.simulate(58);

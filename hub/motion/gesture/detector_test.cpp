@@ -130,7 +130,7 @@ TEST(Gestures, EndWhenARunnerLowersTheArm) {
 }
 
 // A host whose driver restarts sends its settings again.
-TEST(Gestures, EndAlsoIfTheHostRepeatsTheMode) {
+TEST(Gestures, ContinueIfTheHostRepeatsTheMode) {
   Life life({{Wrist::lowered, 1},
              {Wrist::running, 6},
              {Wrist::raised, 0.6},

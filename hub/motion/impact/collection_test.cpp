@@ -79,7 +79,7 @@ TEST_F(ImpactCollectionTest, SendsTheSamplesBeforeAndAfterAnImpact) {
 }
 
 // The host has ended the collection right after the first pressure sample, and starts it again later.
-TEST_F(ImpactCollectionTest, SendsAMinuteOfQuickPressureSamplesAlsoAfterAPause) {
+TEST_F(ImpactCollectionTest, SendsAFullMinuteOfPressureSamplesAfterAPause) {
   command(ImpactCommand::kEnable);
   collection.add_pressure({101'000, 25, now}, now);
   command(ImpactCommand::kReset);

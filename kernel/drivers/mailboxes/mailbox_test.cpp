@@ -205,7 +205,7 @@ TEST_F(MailboxTest, NotifiesTheOtherProcessorWhenItCanSendAgain) {
 }
 
 // The peer reads a message while this processor has no power, so that its doorbell is lost.
-TEST_F(MailboxTest, SendsToAPeerThatMadeRoomDuringASleep) {
+TEST_F(MailboxTest, SendsAfterThePeerHasReadDuringASleep) {
   fill(link_outbox);
   while_waiting = [&] {
     tell({.from = KSQ_POWER_ON, .to = KSQ_POWER_SLEEP, .loses_registers = true});

@@ -98,7 +98,7 @@ TEST(WristClient, SendsNoAccelerationFromBeforeAPause) {
 }
 
 // A restarted host may disable the reports although they are already off. Other clients' samples then still arrive.
-TEST(WristClient, SendsOneLastReportIfTheHostDisablesThemTwice) {
+TEST(WristClient, SendsOneLastReportAfterTwoRequestsToStop) {
   const accel_sample sample{.z = 65536};
   EXPECT_EQ(enable_wrist_motion_reports(1), IoStatus::ok);
   reports.clear();

@@ -418,7 +418,7 @@ TEST_F(RangingFailures, APermanentRefusalToSleepIsReportedOnce) {
   EXPECT_EQ(ranging.errors.size(), 1u);
 }
 
-TEST_F(RangingFailures, TheRadioMaySleepOnlyWithoutJobsHoweverItsSettingsChange) {
+TEST_F(RangingFailures, TheRadioMaySleepOnlyWithoutJobs) {
   const auto allow_sleep = [&](bool on) {
     EXPECT_EQ(ranging.service().set(kAllowN7Sleep, u8{on}), IoStatus::ok);
     run(5);

@@ -254,7 +254,7 @@ TEST(FirstRanging, AWakingHostIsNotifiedThatClocksAreSynchronised) {
 }
 
 // The clocks are synchronised only after the host has fallen asleep.
-TEST(FirstRanging, AWakingHostGetsTheTimeThatItHasConverted) {
+TEST(FirstRanging, TheHostReceivesAConvertedTimeAfterItsSleep) {
   Booted machine;
   Ranging ranging(machine);
   const ConvertTimeCommandPacket request{.from = RangingClock::hub, .to = RangingClock::bluetooth, .time = 7};
@@ -332,7 +332,7 @@ TEST_F(RangingTest, ARestartOfTheRadioEndsEachSessionOnce) {
 }
 
 // The host is notified that the session has ended, so the next Bluetooth connection event must not start it again.
-TEST_F(RangingTest, AJobEndedByARestartOfTheRadioWaitsForTheHost) {
+TEST_F(RangingTest, AConnectionStartsNoJobAfterARestartOfTheRadio) {
   EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind), IoStatus::ok);
   const RangingTrigger trigger{.ticket = 1, .on_connection_event = 1};
   EXPECT_EQ(ranging.service().command(kTriggerRangingStart, bytes_of(trigger)).status, IoStatus::ok);
@@ -970,7 +970,7 @@ TEST_F(RangingTest, AdvertisementResumesAJobAfterTheRadioHasRestarted) {
   }
 }
 
-TEST_F(RangingTest, AJobContinuesAfterTheRadiosRestartWithoutANewStart) {
+TEST_F(RangingTest, AJobContinuesByItselfAfterARestartOfTheRadio) {
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
   EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
   for (u32 i = 0; i < 2; ++i) {
