@@ -58,11 +58,13 @@ bool QVRGestureDetector::add(Vector3 acceleration, u64 time) {
 }
 
 // Changes the mode according to the activity: during a run, the gyroscope detects raises more reliably. Returns whether
-// the mode has changed.
+// the mode has changed. The mode stays while a runner who has stopped raises the wrist: the other mode would not detect
+// this raise, because it needs the posture before it.
 bool QVRGestureDetector::update_mode_for_activity() {
   constexpr u32 kLongEnough = 3;
   const bool is_vigorous = activity.code & kVigorousActivityFlag;
-  if (in_session_ ? mode_ != kWristRaises : mode_ == kWristRaisesByGyroscope && !is_vigorous) {
+  const bool has_run = mode_ == kWristRaisesByGyroscope && !is_vigorous;
+  if (in_session_ ? mode_ != kWristRaises : has_run && !signals_.is_forearm_turning()) {
     setMode(kWristRaises);
     return true;
   }

@@ -101,6 +101,22 @@ TEST(Gestures, AreDetectedWithTheGyroscopeWhileTheWearerRuns) {
   EXPECT_EQ(life.detector->selected_mode(), kWristRaises);
 }
 
+// A runner stops and looks at the watch. The activity changes a few seconds after the run, possibly during the raise.
+TEST(Gestures, AreDetectedIfTheActivityChangesDuringTheRaise) {
+  for (const double begun : {0.4, 0.5, 0.6}) {
+    Life life({{Wrist::lowered, 1},
+               {Wrist::running, 10},
+               {Wrist::still, 3},
+               {Wrist::raised, 0.8},
+               {Wrist::still, 5}});
+    life.detector->activity = {0x40, true};
+    life.simulate(14 + begun);
+    life.detector->activity.code = 4;
+    EXPECT_EQ(life.simulate(2), (States{raised, held})) << begun << " s after its start";
+    EXPECT_EQ(life.detector->selected_mode(), kWristRaises);
+  }
+}
+
 TEST(Gestures, EndWhenARunnerLowersTheArm) {
   constexpr u32 kRuns = 0x40, kStands = 4;
   constexpr double kDefaultTilt = 17.2;

@@ -57,6 +57,11 @@ void GestureSignals::add_rotation(Vector3 rate, u64 now, GestureMode mode) {
   gyroscope_time = now;
 }
 
+bool GestureSignals::is_forearm_turning() const {
+  constexpr float kTurned = 15;  // in degrees within half a second
+  return turns.sum() > kTurned && seconds(time - std::min(time, gyroscope_time)) < kMaxSampleGap;
+}
+
 void GestureSignals::add(Vector3 acceleration, u64 now, GestureMode mode, const GestureLimits& limits,
                          const GestureDetectorState& memory) {
   const float interval = time ? seconds(now - time) : 0;
