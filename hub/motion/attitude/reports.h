@@ -73,7 +73,8 @@ struct HeadingReport {
   // calibrated anew.
   //
   // If the arm moves while the host starts to request these reports, for example because the wearer raises it or runs,
-  // the first headings and attitudes can be wrong by 70 degrees or more. This error disappears within six seconds.
+  // the first headings and attitudes can be wrong by 70 degrees or more. This error disappears within three seconds; in
+  // a run, it can take half a minute.
   float heading, heading_accuracy;
   Vector3 device_field;  // the part of `field` that the device itself causes
 };
