@@ -35,8 +35,10 @@ std::optional<VerticalMotionSample> VerticalMotionFilter::add_pressure(const Pre
   // upwards.
   constexpr float kMaxStep = 1.2f, kGravity = -9.80665f;
   constexpr u64 kFresh = 100'000;
-  if (!std::exchange(has_altitude_, true)) state_[kAltitudeIndex] = altitude_from_pressure(sample.pressure);
   const float dt = static_cast<float>(sample.time - last_pressure_) * 1e-6f;
+  // While the barometer was off, the altitude may have changed, even if the motion was measured all the time.
+  if (dt > kMaxStep) restart(sample.time);
+  if (!std::exchange(has_altitude_, true)) state_[kAltitudeIndex] = altitude_from_pressure(sample.pressure);
   if (dt <= kMaxStep) {
     if (!acceleration_count_) return {};
     predict(dt);

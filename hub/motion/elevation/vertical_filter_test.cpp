@@ -59,6 +59,17 @@ TEST_F(VerticalFilterTest, ReportsNoClimbIfTheSmoothedPressureIsMissingOrOutdate
   EXPECT_LT(fastest, 1) << "after an hour without samples";
 }
 
+// Other clients can use the device's motion while nobody needs the pressure.
+TEST_F(VerticalFilterTest, ReportsNoClimbAfterTheBarometerWasOff) {
+  accelerate(5, 0);
+  for (int i = 0; i < 6000; ++i) filter.add_motion({.attitude = quatIdentity(), .time = time += 10'000});
+  height = 500;
+  fastest = 0;
+  accelerate(5, 0);
+  EXPECT_NEAR(newest.altitude, 500, 0.1);
+  EXPECT_LT(fastest, 1);
+}
+
 TEST_F(VerticalFilterTest, DeliversNothingWithoutAccelerationSamples) {
   accelerate(1, 0);
   newest.time = 0;
