@@ -8,6 +8,12 @@
 // Selecting mode 1 again while it is active does not repeat the latest report. A host that has lost this report, for
 // example because its driver has restarted, has to select mode 0 first.
 //
+// In strong sunlight, the device can report that there is no contact although the watch is worn. Gain control then
+// uses a low gain because of the daylight, and too little of the LED's light is measured. The report comes 20 to 45
+// seconds after the contact was detected or the sunlight began (kSignalOutOfRange), or earlier if the photodiodes are
+// saturated (kSaturated). If the skin reflects little light, for example under a loose strap, weaker sunlight is
+// enough. When the host selects the mode again, the device detects the contact again.
+//
 // If an optical chip does not answer for about two seconds, the firmware restarts it. The watch can have been taken off
 // meanwhile, so the device then reports that there is no contact, with the reason kContactEndForced.
 #pragma once
