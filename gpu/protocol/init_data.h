@@ -90,8 +90,9 @@ constexpr u32 kGpuMemoryMapRingEntryCount = 256;
 // 4. The host clears `recovery_pending` and sets `host_is_done`.
 //
 // The firmware restarts a hanging GPU only when all other running work has ended or hangs, too. Until then, no new work
-// begins. While other work of the same data master makes progress, the hang is not even noticed. So the host should
-// split work that takes longer than a frame, or give it a less urgent level, so that other work can stop it.
+// begins, and no running work is stopped for more urgent work. While other work of the same data master makes progress,
+// the hang is not even noticed. So the host should split work that takes longer than a frame, whatever its priority
+// level. Otherwise, an application whose drawing hangs can stop all drawing until a long computation has ended.
 //
 // If `host_requested` is 0, all work continues, except the work that was on the GPU. That work is lost, but its stamps
 // are written as if it were done: the host must read GpuStateArea::in_flight to find it. Pixel work whose vertex work
