@@ -48,9 +48,9 @@ struct [[gnu::packed]] GpuVertexWork {
   GpuPointer<u8> stream;
   u32 stream_size;
   // The channel of pixel work that can do a partial render to free memory. While the vertex work waits for the partial
-  // render, it occupies one of the GPU's two instances. If both are occupied by frames whose pixel work waits for other
-  // drawing, that drawing never begins, and nothing is drawn until the host requests a recovery. So the host should let
-  // the vertex work wait for the other drawing, too.
+  // render, the GPU stays on, and one of its two instances is occupied. If both are occupied by frames whose pixel work
+  // waits for other drawing, that drawing never begins, and nothing is drawn until the host requests a recovery. So the
+  // host should let the vertex work wait for everything that the pixel work waits for.
   u32 partial_render_channel;
   Padding<0x47C, 0x47D> gap_47c;
   u8 partial_render_entry;  // gpu_channel_entry() of that pixel work's stamp

@@ -12,7 +12,10 @@
 // While the coprocessor sleeps, its core stays on as long as the host is awake and GpuConfiguration::follows_host_power
 // is set. Then any message from the host, even another request to sleep, wakes the coprocessor. It reports KSQ_POWER_ON
 // and begins the work. So if both are to sleep, the host has to send kHostPower before its request to the coprocessor.
-// Work that was submitted before the sleep does not prevent or end it, and continues after the next wake-up.
+// Work that was submitted before the sleep does not prevent or end it, and continues after the next wake-up. The only
+// exception is vertex work that has run out of memory: the GPU stays on, and the coprocessor does not sleep, until this
+// work has got memory. So the host still has to answer each GpuPartialRenderRequest, and to write the words for which
+// the frame's pixel work waits (GpuBarrier).
 //
 // If the host cancels both sleeps before the coprocessor has reported KSQ_POWER_SLEEP, for example because vertex work
 // still waits for a GpuPartialRenderAnswer, the coprocessor reports this state nevertheless. Its core is then off, and
