@@ -40,6 +40,12 @@ void park_other_data_masters() {
     else
       stop(d);
   }
+  // The partial render that would free memory may wait for other drawing. So while no pixel work runs, other vertex
+  // work may begin, too. The GPU has to stay on in any case.
+  const bool may_draw = are_needed && !kpqDataMasters[kPixel]->active;
+  if (kpqDataMasters[kVertex]->is_parked != may_draw) return;
+  set_parked(kVertex, !may_draw);
+  if (may_draw) kpqRunWork();
 }
 
 bool are_all_data_masters_parked() {

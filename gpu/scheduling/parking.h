@@ -8,7 +8,7 @@
 void set_parked(u32 data_master, bool is_parked);
 
 void kpqParkDataMasters();
-// Parks the data masters for pixel and compute work. If vertex work waits for memory, lets them run again instead. Call
-// repeatedly until are_all_data_masters_parked() returns true.
+// Parks the data masters for pixel and compute work. If vertex work waits for memory, lets them run again instead, and
+// also other vertex work while no pixel work runs. Call repeatedly until are_all_data_masters_parked() returns true.
 void park_other_data_masters();
 bool are_all_data_masters_parked();  // returns whether all data masters are parked and no work is running

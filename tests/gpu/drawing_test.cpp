@@ -203,4 +203,23 @@ TEST_F(GpuDrawing, CompletesFramesPreemptedAtAnyMoment) {
     }
   EXPECT_GT(stops, 20u);
 }
+
+// A performance limit requires that the GPU is off for a part of the time. This is delayed by vertex work that has no
+// memory and whose partial render waits for an event. Other frames must not wait, too.
+TEST_F(GpuDrawing, ContinuesWhileAnotherFrameWaitsForMemoryAndAnEvent) {
+  machine.enable_power_control();
+  machine.state_area.at<GpuStateArea>().absolute_cap = 50;
+  host::GpuQueue &waiting_vertices = machine.driver.add_queue(kVertex, 1),
+                 &waiting_pixels = machine.driver.add_queue(kPixel, 1);
+  const host::GpuVertexResults geometry = machine.driver.add_geometry(machine.driver.add_buffer(1));
+  const host::GpuStamp event{machine.pool.add<u32>(), 1, kNoGpuChannel};
+  machine.session.boot();
+  const host::GpuStamp first = waiting_vertices.submit({.duration = 50 * soc::kMicrosecond,
+                                                        .geometry = &geometry,
+                                                        .pages = 100,
+                                                        .rendered_by = &waiting_pixels});
+  waiting_pixels.submit({.duration = 50 * soc::kMicrosecond, .after = {first, event}, .geometry = &geometry});
+  machine.session.run_for(20 * soc::kMillisecond);
+  EXPECT_TRUE(wait_for(draw(1).pixels));
+}
 }  // namespace
