@@ -28,6 +28,11 @@
 //
 // A change to a darker brightness can take five seconds. It has 10 to 60 steps a second, and each step wakes the
 // coprocessor two to four times, even if the display is off. kLTQCommandAOTState with 0 avoids this.
+//
+// If the host switches the light sensor off together with the display, the display later begins with its previous
+// brightness. In a dark room, it can then be much too bright for up to five seconds. To avoid this, the host switches
+// the sensor on as soon as it wakes, waits for the first report, and sends kLTQCommandSetCurrentNits with the
+// brightness for this light before it switches the display on.
 #pragma once
 #include "common/types.h"
 
