@@ -32,6 +32,8 @@ struct [[gnu::packed]] GestureControlCommand {
     //   command, the host is not told when the wearer looks again.
     // - While the arm is up, the core wakes 50 times a second, even if the host sleeps. This command reduces this to 13
     //   times.
+    //
+    // If the host sends it within a second after GestureState::held was reported, the same raise is reported again.
     kReset = 1,
     kForceRaise = 2,  // treats the arm as raised; sent if the host itself has detected a raise
     // Detects bursts of motion instead of raises until kDetectWristRaises; `option` is the threshold in thousandths of
