@@ -46,6 +46,9 @@ struct [[gnu::packed]] HeightReport {
 // A climb or descent at a steady speed. Only sent while the vertical filter runs, and up to 80 seconds late. If the
 // filter has stopped before, the report follows when the filter runs again. If the filter has started less than 20
 // seconds before the climb, the beginning of the climb can be missing.
+//
+// The filter normally starts when the wearer walks. But while falls are detected or a young wearer's movements are
+// graded, the host has to send RequestFilteredAltitude.
 struct [[gnu::packed]] ElevationSegmentReport {
   u8 code = 50;
   u64 start, end, now;
