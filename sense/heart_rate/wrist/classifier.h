@@ -1,7 +1,8 @@
 // Evaluates the variation of the acceleration's magnitude. Every 2.5 seconds, WristClassifier calculates a score. It is
 // high while the wrist rests, but also while the watch lies on a table. Each of two detectors reports kWorn if enough
-// scores of the latest minutes were high. After the second detector has reported kNotWorn, it starts again as if all of
-// these scores had been high. So it usually reports kWorn 2.5 seconds later, even if the wrist still moves.
+// scores of the latest minutes were high. Pauses do not count as time, so these scores can be hours old. After the
+// second detector has reported kNotWorn, it starts again as if all of these scores had been high. So it usually reports
+// kWorn 2.5 seconds later, even if the wrist still moves.
 #pragma once
 #include <array>
 #include <bitset>
