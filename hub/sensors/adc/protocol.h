@@ -18,7 +18,8 @@ enum AdcProperty : u32 {
 
 enum AdcCommand : u32 {
   // Commands of "disp-adc". It measures 860 times a second, and each sample wakes the core. So the host should end a
-  // measurement as soon as possible.
+  // measurement as soon as possible. Meanwhile, the battery's current is not measured, and a compass TLD3170 is
+  // corrected for the last known current.
   kAdcStartSampling = 32,
   // Returns the number of frames (u32), and for each frame its start in microseconds (u64) and the average of its
   // samples (s16). An answer in a packet only contains the first 22 frames; for more, the host sends CommandBuffers.
