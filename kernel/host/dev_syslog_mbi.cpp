@@ -1,6 +1,5 @@
 #include "kernel/host/dev_syslog_mbi.h"
 
-#include <array>
 #include <cstdlib>
 #include <cstring>
 
@@ -36,10 +35,9 @@ struct SyslogDevice : KSQ_dev_handle {
   void use_host_buffer(u64 address);
   void on_power_changed(const KSQ_power_change& change, bool other_side_is_on);
   void on_host_wakeup();
-  std::array<u64, 2> announcement() const;
-  void announce();
-  void repeat_lost_messages();
   void send(u64 message) const;
+  void announce() const;
+  void send_unanswered_messages();
   void copy_early_entries();
   void on_host_sleep();
   void disconnect_host();
@@ -58,9 +56,9 @@ struct SyslogDevice : KSQ_dev_handle {
   bool wants_host_buffer = false;
   _ksq_endpoint_handle endpoint = 0;
   KSQ_event_source source{};
-  bool is_remote_awake = false;       // new entries are written to the host's ring
-  bool waits_for_last_lines = false;  // one side falls asleep, and the host still has to read
-  bool announced = false;             // the ring's layout was sent to the host
+  bool is_connected = false;     // the host has to answer messages
+  bool is_remote_awake = false;  // new entries are written to the host's ring
+  bool announced = false;        // the host has the ring's layout and memory
   // The host has stopped the endpoint, and may have discarded messages that it had not handled yet.
   bool may_have_lost_messages = false;
   u32 parameters[2]{};  // sent by the host, but not used
@@ -83,7 +81,7 @@ u32 serve_endpoint(void* context) {
   auto* self = static_cast<SyslogDevice*>(context);
   for (SyslogRequest request; KSQ_mbi_endpoint_receive_msg(self->endpoint, &request.word, 0) == KSQ_ST_OK;)
     self->receive(request);
-  self->repeat_lost_messages();
+  if (self->may_have_lost_messages && self->is_connected) self->send_unanswered_messages();
   return 0;
 }
 
@@ -196,7 +194,7 @@ KSQ_status SyslogDevice::write_entry(const SyslogLine& line) {
   if (!slot) return KSQ_ST_FULL;
   ring.write_slot(*slot, line);
   KSQ_cache_clean(&ring[*slot], ring.entry_size());
-  // If notifications were lost, repeat_lost_messages() also notifies the host of this entry.
+  // If notifications were lost, send_unanswered_messages() also notifies the host of this entry.
   if (!is_remote_awake || may_have_lost_messages) return KSQ_ST_OK;
 
   const u64 message = entry_ready_message(*slot);
@@ -252,12 +250,14 @@ void SyslogDevice::on_power_changed(const KSQ_power_change& change, bool other_s
   if (change.resets_session) disconnect_host();
 }
 
+// Sends a message, unless the host has stopped the endpoint.
 void SyslogDevice::send(u64 message) const {
-  check(KSQ_mbi_endpoint_send_msg(endpoint, message, KSQ_WAIT_FOREVER));
+  const KSQ_status status = _ksq_mbi_endpoint_answer(endpoint, message);
+  if (status != KSQ_ST_NOT_READY) check(status);
 }
 
-// Returns the messages with the ring's layout and with its memory, or with a request for memory.
-std::array<u64, 2> SyslogDevice::announcement() const {
+// Sends the ring's layout to the host, and provides or requests shared memory.
+void SyslogDevice::announce() const {
   const bool shared_mode = KSQ_syslog_settings.shared_mode;
   SyslogNotification geometry;
   geometry.type = kSyslogBufferLayout;
@@ -266,16 +266,8 @@ std::array<u64, 2> SyslogDevice::announcement() const {
   const SharedBuffer memory = shared_mode
                                   ? SharedBuffer{_ksq_mc_get_remote_address(local_mapping), local_size}
                                   : SharedBuffer{0, round_up(host_buffer_size(), kPageSize)};
-  return {geometry.word, encode_buffer(memory)};
-}
-
-// Describes the ring to the host, and waits for the host's memory if the ring needs it.
-void SyslogDevice::announce() {
-  wants_host_buffer = !KSQ_syslog_settings.shared_mode;
-  may_have_lost_messages = false;
-  for (const u64 message : announcement()) send(message);
-  wait_until(this, [&] { return !wants_host_buffer; });
-  announced = true;
+  send(geometry.word);
+  send(encode_buffer(memory));
 }
 
 // Copies the entries that were written before the host was awake from the local ring to the beginning of the host's
@@ -292,39 +284,35 @@ void SyslogDevice::copy_early_entries() {
   host.reset(count);
 }
 
-// After the host has started the endpoint again, repeats the request for memory, or the notifications about all entries
-// that the host has not acknowledged. It would never answer the messages that it has discarded.
-void SyslogDevice::repeat_lost_messages() {
-  if (!may_have_lost_messages || !_ksq_mbi_endpoint_is_started(endpoint)) return;
-  const auto repeat = [&](u64 message) { ignore(_ksq_mbi_endpoint_answer(endpoint, message)); };
-  if (wants_host_buffer) {
-    may_have_lost_messages = false;
-    for (const u64 message : announcement()) repeat(message);
-  } else if (is_remote_awake || waits_for_last_lines) {
-    const SyslogRing& ring = active();
-    u32 end;
-    {
-      const InterruptGuard masked;  // writers notify the host of all entries from `end` on
-      may_have_lost_messages = false;
-      end = ring.write_index();
-    }
-    for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot))
-      if (ring.is_readable(slot)) repeat(entry_ready_message(slot));
+// Sends the ring's description, or notifications of all entries that the host has not acknowledged. Called again after
+// the host has restarted the endpoint, since it may have discarded these messages.
+void SyslogDevice::send_unanswered_messages() {
+  const SyslogRing& ring = active();
+  u32 end;
+  {
+    const InterruptGuard masked;  // writers notify the host of all entries from `end` on
+    may_have_lost_messages = !_ksq_mbi_endpoint_is_started(endpoint);
+    end = ring.write_index();
   }
+  if (!announced) return announce();
+  for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot))
+    if (ring.is_readable(slot)) send(entry_ready_message(slot));
 }
 
 void SyslogDevice::on_host_wakeup() {
   if (!KSQ_syslog_settings.shared_mode && host_buffer) host.reset();
-  if (!announced) announce();
+  if (!announced) {
+    wait_until(this, [&] { return _ksq_mbi_endpoint_is_started(endpoint); });
+    is_connected = true;
+    wants_host_buffer = !KSQ_syslog_settings.shared_mode;
+    send_unanswered_messages();
+    wait_until(this, [&] { return !wants_host_buffer; });
+    announced = true;
+  }
   const LockGuard guard(lock);
   if (!KSQ_syslog_settings.shared_mode) copy_early_entries();
-  may_have_lost_messages = false;
-  SyslogRing& ring = active();
-  const u32 end = ring.write_index();
-  for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot)) send(entry_ready_message(slot));
-  is_remote_awake = true;
-  // The host may have restarted the endpoint meanwhile.
-  if (may_have_lost_messages) ignore(_ksq_event_source_signal(&source));
+  is_connected = is_remote_awake = true;
+  send_unanswered_messages();
 }
 
 // Waits until the host has read the last lines. Lines written meanwhile stay in the local ring until the host returns.
@@ -334,10 +322,9 @@ void SyslogDevice::on_host_sleep() {
     const LockGuard guard(lock);
     written = active().written();
     is_remote_awake = false;
-    waits_for_last_lines = true;
   }
   wait_for_reader(written);
-  waits_for_last_lines = false;
+  is_connected = false;
 }
 
 void SyslogDevice::disconnect_host() {
