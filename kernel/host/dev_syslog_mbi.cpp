@@ -53,7 +53,6 @@ struct SyslogDevice : KSQ_dev_handle {
   u64 local_size = 0;
   KSQ_mc_cookie local_mapping = nullptr, host_mapping = nullptr;
   void* host_buffer = nullptr;
-  bool wants_host_buffer = false;
   _ksq_endpoint_handle endpoint = 0;
   KSQ_event_source source{};
   bool is_connected = false;     // the host has to answer messages
@@ -225,7 +224,7 @@ void SyslogDevice::receive(SyslogRequest request) {
 // Uses a buffer from the host. Ignores it if none was requested or if it cannot be mapped; then the host may offer
 // another one.
 void SyslogDevice::use_host_buffer(u64 address) {
-  if (!wants_host_buffer) return;
+  if (!is_connected || announced) return;
   const u64 size = round_up(address % _ksq_mc_remote_alignment() + host_buffer_size(), kPageSize);
   void* memory;
   if (KSQ_mc_register_remote(address, size, &memory, &host_mapping, KSQ_MC_TRANSIENT) != KSQ_ST_OK) return;
@@ -235,7 +234,7 @@ void SyslogDevice::use_host_buffer(u64 address) {
     return;
   }
   host_buffer = memory;
-  wants_host_buffer = false;
+  announced = true;
   ignore(_ksq_thread_wakeup_all(this));
 }
 
@@ -304,10 +303,9 @@ void SyslogDevice::on_host_wakeup() {
   if (!announced) {
     wait_until(this, [&] { return _ksq_mbi_endpoint_is_started(endpoint); });
     is_connected = true;
-    wants_host_buffer = !KSQ_syslog_settings.shared_mode;
     send_unanswered_messages();
-    wait_until(this, [&] { return !wants_host_buffer; });
-    announced = true;
+    if (KSQ_syslog_settings.shared_mode) announced = true;
+    wait_until(this, [&] { return announced; });  // use_host_buffer() sets it
   }
   const LockGuard guard(lock);
   if (!KSQ_syslog_settings.shared_mode) copy_early_entries();
