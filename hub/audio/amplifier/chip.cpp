@@ -47,8 +47,9 @@ IoStatus AmplifierChip::restore_after_reset() {
   if (status == IoStatus::ok && (masked & kInterruptEventMask || !has_settings_)) {
     has_settings_ = false;
     status = configure_interrupts(true);
-    if (status == IoStatus::ok) status = power_.restore_settings();
+    if (status == IoStatus::ok) status = power_.reset();
     if (status == IoStatus::ok) status = write_settings();
+    if (status == IoStatus::ok) status = power_.update();
     has_settings_ = status == IoStatus::ok;
     if (has_settings_) programmer_.reprogram_all();
   }
@@ -58,7 +59,6 @@ IoStatus AmplifierChip::restore_after_reset() {
 }
 
 void AmplifierChip::retry_failed_operations() {
-  power_.retry_failed_operations();
   if (phase_ == Phase::failed || (phase_ == Phase::ready && !is_released_)) {
     if (is_released_)
       init_hardware();
@@ -67,17 +67,17 @@ void AmplifierChip::retry_failed_operations() {
   }
   if (phase_ != Phase::ready) return;
   if (!has_settings_) ignore(restore_after_reset());
-  if (has_missed_events_) handle_interrupt();
-  ignore(hold_power_for_host(is_host_awake_));
+  if (!interrupt_.is_high()) handle_interrupt();
+  ignore(power_.update());
 }
 
 IoStatus AmplifierChip::configure_interrupts(bool on) {
   return change(kInterruptMask, kInterruptEventMask, on ? 0 : kInterruptEventMask);
 }
 
+// If the events cannot be cleared, the interrupt line stays low, and new events cause no falling edge.
 void AmplifierChip::handle_interrupt() {
-  has_missed_events_ = clear_interrupts() != IoStatus::ok;
-  if (has_missed_events_) schedule_audio_node_retry();
+  if (clear_interrupts() != IoStatus::ok) schedule_audio_node_retry();
 }
 
 // Restarts the boost converter if it has failed. An event that occurs between reading and clearing does not create a
@@ -94,14 +94,7 @@ IoStatus AmplifierChip::clear_interrupts() {
   power_.has_clock |= (events & kClockReadyBit) != 0;
   for (const auto& [bit, text] : kWarnings)
     if (events & bit) HMX_log(kLogAudioError, text, kName);
-  has_boost_fault_ |= (events & kBoostFailedBit) != 0;
-  for (const bool on : {false, true})
-    if (has_boost_fault_ && status == IoStatus::ok)
-      status = log_node_failure(FailureKind::call,
-                                on ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
-                                power_.enable_shared_circuits(on));
-  has_boost_fault_ &= status != IoStatus::ok;
-  return status;
+  return events & kBoostFailedBit ? power_.restart_boost() : IoStatus::ok;
 }
 
 bool AmplifierChip::is_clock_ready() {
@@ -117,20 +110,7 @@ bool AmplifierChip::is_clock_ready() {
   return isDeviceReady() && power_.has_clock;
 }
 
-// Keeps some parts of the chip on while the host is awake, because the host can then trigger the chip directly. The
-// bypass is the first part to be switched in both directions; release() begins with the last part of its list.
-IoStatus AmplifierChip::hold_power_for_host(bool on) {
-  constexpr u32 kEnabledParts[] = {AmplifierPower::kBoostBypass, AmplifierPower::kCommonCircuits},
-                kReleasedParts[] = {AmplifierPower::kCommonCircuits, AmplifierPower::kBoostBypass};
-  if (is_held_for_host_ == on) return IoStatus::ok;
-  const IoStatus status = on ? power_.enable(kEnabledParts) : power_.release(kReleasedParts);
-  is_held_for_host_ = on && status == IoStatus::ok;
-  if (is_held_for_host_ != on) schedule_audio_node_retry();
-  return status;
-}
-
 void AmplifierChip::host_power_changed(bool is_awake) {
-  is_host_awake_ = is_awake;
   if (is_awake) trace(AudioEvent::host_woke, record->identifier);
   report("notificationCallback",
          log_node_failure(FailureKind::call,
@@ -175,7 +155,10 @@ IoStatus AmplifierChip::setState(Event event) {
               "_enableLowPowerMode");
       return IoStatus::ok;
     case kHostWakes:
-    case kHostSleeps: return isDeviceReady() ? hold_power_for_host(event == kHostWakes) : IoStatus::ok;
+    case kHostSleeps:
+      if (phase_ == Phase::low_power) return IoStatus::ok;
+      power_.is_host_awake = event == kHostWakes;
+      return isDeviceReady() ? power_.update() : IoStatus::ok;
     default: return IoStatus::unsupported;
   }
 }
@@ -188,7 +171,6 @@ IoStatus AmplifierChip::enter_low_power() {
   reset_.stop();
   programmer_.stop();
   phase_ = Phase::low_power;
-  is_held_for_host_ = false;
   IoStatus status = power_.turn_off_all();
   if (status == IoStatus::ok) status = write(kBrownOutSoftStart, 0);
   if (status == IoStatus::ok) status = enable_pin_input(kClockPin, true);

@@ -70,11 +70,9 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus configure_power();
   IoStatus write_settings();
   IoStatus enable_interrupts();
-  IoStatus release_common_circuits() { return power_.enable_common_circuits(false); }
   void handle_interrupt();
   IoStatus configure_interrupts(bool on);
   IoStatus clear_interrupts();
-  IoStatus hold_power_for_host(bool on);
   IoStatus enter_low_power();
   IoStatus enable_amp_hw(u32 channels, bool on);
   void apply_boost();
@@ -100,12 +98,6 @@ class AmplifierChip final : public AudioNodeBase {
   u32 failed_resets_ = 0;
   bool is_released_ = false;  // whether the last request to release the chip's reset has succeeded
   bool has_settings_ = true;  // false from a reset of the running chip until its settings are written again
-  bool is_host_awake_ = true;
-  bool is_held_for_host_ = false;  // whether parts of the chip are on for the host, see hold_power_for_host()
-  // Whether the last attempt to clear the chip's interrupts has failed. The interrupt line may then stay low, so that
-  // new events cause no falling edge. The attempt is therefore repeated.
-  bool has_missed_events_ = false;
-  bool has_boost_fault_ = false;  // the boost converter has failed and was not restarted yet
   u32 low_power_ = 0, trigger_pin_ = 0;
 };
 

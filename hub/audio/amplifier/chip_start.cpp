@@ -60,7 +60,7 @@ void AmplifierChip::init_hardware() {
   trace(AudioEvent::amplifier_started, record->identifier);
   phase_ = bring_up() == IoStatus::ok ? Phase::ready : Phase::failed;
   if (phase_ == Phase::failed) return;
-  if (is_host_awake_) ignore(hold_power_for_host(true));
+  ignore(power_.update());
   programmer_.start();
 }
 
@@ -72,11 +72,8 @@ IoStatus AmplifierChip::identify() {
   return status != IoStatus::ok || (identity & kMask) == (kExpected & kMask) ? status : IoStatus::not_ready;
 }
 
-// If only the image has restarted, channels of its previous run can still be on. If the boost converter has failed
-// meanwhile, it works again after its bypass has been off.
 IoStatus AmplifierChip::configure_power() {
-  IoStatus status = write(kChannelEnable, 0);
-  if (status == IoStatus::ok) status = change(kBoostBypass, 1, false);
+  IoStatus status = power_.reset();
   if (status == IoStatus::ok) status = write_settings();
   return status == IoStatus::ok ? configure_interrupts(true) : status;
 }
@@ -98,8 +95,7 @@ IoStatus AmplifierChip::bring_up() {
     IoStatus (AmplifierChip::*run)();
   } kSteps[] = {{"_ping()", &AmplifierChip::identify},
                 {"_configurePowerTop()", &AmplifierChip::configure_power},
-                {"_enableInterrupts()", &AmplifierChip::enable_interrupts},
-                {"_configureAmpTop(false)", &AmplifierChip::release_common_circuits}};
+                {"_enableInterrupts()", &AmplifierChip::enable_interrupts}};
   for (const auto& [text, run] : kSteps)
     if (const IoStatus status = (this->*run)(); status != IoStatus::ok)
       return log_node_failure(FailureKind::call, text, status, "_initHardware");

@@ -1,7 +1,6 @@
 #include "hub/audio/amplifier/power.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "hub/audio/amplifier/registers.h"
 #include "hub/audio/failure.h"
@@ -26,77 +25,50 @@ constexpr const char* kPartSwitchLogTexts[][2] = {
 };
 }  // namespace
 
-IoStatus AmplifierPower::enable(u32 part, bool on) {
-  const IoStatus status = part == kBoostBypass      ? enable_boost_bypass(on)
-                          : part == kBoost          ? enable_boost(on)
-                          : part == kCommonCircuits ? enable_common_circuits(on)
-                                                    : enable_amp(part - kCommonCircuits, on);
-  return log_node_failure(FailureKind::call,
-                          kPartSwitchLogTexts[std::min<u64>(part, std::size(kPartSwitchLogTexts) - 1)][on],
-                          status);
+// Returns the states that the clients need, in the form of `states_`.
+std::array<u32, AmplifierPower::kPartCount> AmplifierPower::needed_states() const {
+  const u32 channels = channel_users_.bits();
+  const bool is_used = channels || is_host_awake;
+  return {is_used, channels != 0, is_used || is_programming_, channels};
 }
 
-IoStatus AmplifierPower::enable(std::span<const u32> parts) {
-  retry_failed_operations();
-  for (u64 i = 0; i < parts.size(); ++i)
-    if (const IoStatus status = enable(parts[i], true); status != IoStatus::ok) {
-      ignore(release(parts.first(i)));
-      return status;
-    }
-  return IoStatus::ok;
-}
-
-// Releases the parts in reverse order. If a part is already off, stops and returns `underrun`.
-IoStatus AmplifierPower::release(std::span<const u32> parts) {
+IoStatus AmplifierPower::update() {
+  const std::array needed = needed_states();
+  // Parts are switched off in the reverse order, beginning with the channels. If no channel changes, the boost
+  // converter's bypass is the first part in both directions.
+  const bool is_reversed = states_[kChannels] != needed[kChannels];
   IoStatus status = IoStatus::ok;
-  for (u64 i = parts.size(); i-- > 0;) {
-    const IoStatus released = enable(parts[i], false);
-    if (released == IoStatus::underrun) return released;
-    status = first_failure(status, released);
-    if (released == IoStatus::ok) continue;
-    ++unreleased_[parts[i]];
-    schedule_retry();
+  for (u32 i = 0; i < kPartCount; ++i) {
+    const u32 part = is_reversed ? kPartCount - 1 - i : i;
+    if (!needed[part] || restarting_ >> part & 1) status = first_failure(status, set_state(part, 0));
   }
+  if (status == IoStatus::ok) restarting_ = 0;
+  for (u32 part = 0; part < kPartCount && status == IoStatus::ok; ++part)
+    status = set_state(part, needed[part]);
+  if (status != IoStatus::ok) schedule_audio_node_retry();
   return status;
 }
 
-void AmplifierPower::schedule_retry() {
-  has_failed_operations_ = true;
-  schedule_audio_node_retry();
+IoStatus AmplifierPower::set_state(u32 part, u32 state) {
+  if (states_[part] == state) return IoStatus::ok;
+  states_[part].reset();
+  const IoStatus status = part == kBoostBypass      ? set_boost_bypass(state)
+                          : part == kBoost          ? set_boost(state)
+                          : part == kCommonCircuits ? set_common_circuits(state)
+                                                    : set_channels(state);
+  if (status == IoStatus::ok) states_[part] = state;
+  return log_node_failure(FailureKind::call, kPartSwitchLogTexts[part][state != 0], status, "enable");
 }
 
-void AmplifierPower::retry_failed_operations() {
-  if (std::exchange(has_failed_operations_, false) && retry_failed_releases() != IoStatus::ok)
-    schedule_retry();
-}
-
-// Repeats failed releases. Then writes all registers again, since a part's state can differ from its use count after
-// another operation has failed halfway.
-IoStatus AmplifierPower::retry_failed_releases() {
-  for (u32 part = kPartCount; part-- > 0;)
-    for (; unreleased_[part]; --unreleased_[part])
-      if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;
-  IoStatus status = write_channels(port_);
-  if (status == IoStatus::ok)
-    status = write_global(
-        (boost_ ? 0 : kBoostBit) | (common_circuits_ ? 0 : kCommonCircuitEnableBits | kPowerUpSequenceBit),
-        false);
-  if (status == IoStatus::ok && bypass_) status = set_boost_bypass(true);
-  return status == IoStatus::ok && common_circuits_ && !(global_enable_bits & kCommonCircuitEnableBits)
-             ? set_common_circuit_power(true)
-             : status;
-}
-
-IoStatus AmplifierPower::restore_settings() {
-  has_sequence = has_clock = false;
-  IoStatus status = write_global(kPowerUpSequenceBit, false);
-  if (status == IoStatus::ok && bypass_) status = set_boost_bypass(true);
-  if (status == IoStatus::ok && common_circuits_) status = calibration_.restore_common_circuit_settings();
-  return status == IoStatus::ok ? write_channels(port_) : status;
-}
-
-IoStatus AmplifierPower::enable_boost_bypass(bool on) {
-  return bypass_.modifyRefCountAndCb(on, [this](bool on) { return set_boost_bypass(on); });
+// After the chip's reset, only the common circuits are on. But if only the image has restarted, channels of its
+// previous run can still be on, and the boost converter can have failed. It works again after its bypass has been off.
+IoStatus AmplifierPower::reset() {
+  global_enable_bits = channel_enable_bits = 0;
+  has_sequence = false;
+  states_ = {0, 0, 1, 0};
+  restarting_ = 1 << kCommonCircuits;
+  const IoStatus status = set_channels(0);
+  return status == IoStatus::ok ? set_boost_bypass(false) : status;
 }
 
 IoStatus AmplifierPower::set_boost_bypass(bool on) {
@@ -108,52 +80,20 @@ IoStatus AmplifierPower::set_boost_bypass(bool on) {
   return change(amplifier::kBoostBypass, 1, on);
 }
 
-IoStatus AmplifierPower::enable_shared_circuits(bool on) {
-  IoStatus status = bypass_ ? set_boost_bypass(on) : IoStatus::ok;
-  if (status == IoStatus::ok && common_circuits_) status = set_common_circuit_power(on);
-  if (status != IoStatus::ok) schedule_retry();
+IoStatus AmplifierPower::set_boost(bool on) {
+  const IoStatus status = write_global(kBoostBit, on);
+  if (on && status == IoStatus::ok) boost_time_ = HMX_get_time();
   return status;
 }
 
-IoStatus AmplifierPower::write_global(u32 bits, bool on) {
-  const u32 wanted = (global_enable_bits & ~bits) | (on ? bits : 0);
-  const IoStatus status = write(kGlobalEnable, wanted);
-  if (status == IoStatus::ok) global_enable_bits = wanted;
-  return log_node_failure(FailureKind::call, "ret", status);
-}
-
-IoStatus AmplifierPower::enable_boost(bool on) {
-  return boost_.modifyRefCountAndCb(on, [this](bool on) {
-    const IoStatus status = write_global(kBoostBit, on);
-    if (on && status == IoStatus::ok) boost_time_ = HMX_get_time();
-    return status;
-  });
-}
-
-// Acquires or releases the chip's shared block, which both channels use. If the block's last restart has failed,
-// it can be off although it has users. It is then switched on first.
-IoStatus AmplifierPower::enable_common_circuits(bool on) {
-  if (on && common_circuits_ && !(global_enable_bits & kCommonCircuitEnableBits))
-    if (const IoStatus status = set_common_circuit_power(true); status != IoStatus::ok) return status;
-  return common_circuits_.modifyRefCountAndCb(on, [this](bool on) { return set_common_circuit_power(on); });
-}
-
-IoStatus AmplifierPower::set_common_circuit_power(bool on) {
-  if (!on) return write_global(kCommonCircuitEnableBits | kPowerUpSequenceBit, false);
-  IoStatus status = write_global(
-      has_sequence ? kCommonCircuitEnableBits | kPowerUpSequenceBit : kCommonCircuitEnableBits, true);
+IoStatus AmplifierPower::set_common_circuits(bool on) {
+  constexpr u32 kAllBits = kCommonCircuitEnableBits | kPowerUpSequenceBit;
+  if (!on) return write_global(kAllBits, false);
+  IoStatus status = write_global(has_sequence ? kAllBits : kCommonCircuitEnableBits, true);
   if (status == IoStatus::ok)
     status = has_sequence ? run_sequence() : calibration_.restore_common_circuit_settings();
-  if (status != IoStatus::ok &&
-      write_global(kCommonCircuitEnableBits | kPowerUpSequenceBit, false) != IoStatus::ok)
-    schedule_retry();
+  if (status != IoStatus::ok) ignore(write_global(kAllBits, false));
   return status;
-}
-
-IoStatus AmplifierPower::restart_common_circuits() {
-  if (!common_circuits_ || port_) return IoStatus::ok;
-  const IoStatus status = set_common_circuit_power(false);
-  return status == IoStatus::ok ? set_common_circuit_power(true) : status;
 }
 
 // Waits for the end of the chip's stored sequence. The sequence changes calibration registers, so these are written
@@ -174,63 +114,71 @@ IoStatus AmplifierPower::run_sequence() {
   return log_node_failure(IoStatus::no_mapping);
 }
 
-IoStatus AmplifierPower::write_channels(bool is_started) {
-  u32 wanted = (port_ ? kSerialPortEnableBits : 0) | (is_started ? kSerialPortStartBit : 0);
+// The serial port is started or stopped after everything else has been set.
+IoStatus AmplifierPower::set_channels(u32 channels) {
+  u32 bits = channels ? kSerialPortEnableBits : 0;
   for (u32 channel = 0; channel < std::size(kChannelEnableBits); ++channel)
-    if (channels_[channel]) wanted |= kChannelEnableBits[channel];
-  const IoStatus status = write(kChannelEnable, wanted);
-  if (status == IoStatus::ok) channel_enable_bits = wanted;
+    if (channels >> channel & 1) bits |= kChannelEnableBits[channel];
+  const u32 before = channel_enable_bits & kSerialPortStartBit, start = channels ? kSerialPortStartBit : 0;
+  const IoStatus status = write_channels(bits | before);
+  return status == IoStatus::ok && before != start ? write_channels(bits | start) : status;
+}
+
+IoStatus AmplifierPower::write_global(u32 bits, bool on) {
+  const u32 wanted = (global_enable_bits & ~bits) | (on ? bits : 0);
+  const IoStatus status = write(kGlobalEnable, wanted);
+  if (status == IoStatus::ok) global_enable_bits = wanted;
   return log_node_failure(FailureKind::call, "ret", status);
 }
 
-// The serial port is started after everything else has been set.
-IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
-  const UserCount before[] = {port_, channels_[0], channels_[1]};
-  const bool was_started = port_;
-  bool has_changed = false;
-  const auto note_change = [&](bool) {
-    has_changed = true;
-    return IoStatus::ok;
-  };
-  const auto count = [&](UserCount& users) { return users.modifyRefCountAndCb(on, note_change); };
-  IoStatus status = count(port_);
-  for (u32 channel = 0; channel < std::size(channels_); ++channel)
-    if (channels >> channel & 1 && status == IoStatus::ok) status = count(channels_[channel]);
-  const bool are_users_counted = status == IoStatus::ok;
-  if (are_users_counted && has_changed) status = write_channels(was_started);
-  if (status == IoStatus::ok && was_started != port_) status = write_channels(on);
-  if (status == IoStatus::ok) return status;
-  port_ = before[0];
-  channels_[0] = before[1];
-  channels_[1] = before[2];
-  if (are_users_counted && write_channels(was_started) != IoStatus::ok) schedule_retry();
-  return status;
+IoStatus AmplifierPower::write_channels(u32 bits) {
+  const IoStatus status = write(kChannelEnable, bits);
+  if (status == IoStatus::ok) channel_enable_bits = bits;
+  return log_node_failure(FailureKind::call, "ret", status);
 }
 
 IoStatus AmplifierPower::enable_amp_hw(u32 channels, bool on) {
-  const u32 parts[] = {kBoostBypass, kBoost, kCommonCircuits, kCommonCircuits + channels};
-  return on ? enable(parts) : release(parts);
+  IoStatus status = channel_users_.modifyRefCount(channels, on, [](u32) { return IoStatus::ok; });
+  if (status != IoStatus::ok) return status;
+  status = update();
+  if (on && status != IoStatus::ok) ignore(enable_amp_hw(channels, false));
+  return status;
 }
 
 IoStatus AmplifierPower::get_amp_hw_ready(u32 channels) {
   constexpr u64 kBoostTime = 2800, kMin = 500;  // in microseconds
-  const bool is_on = channels && channels <= kAmp12En && boost_ && common_circuits_ && port_ &&
-                     (!(channels & kAmp1En) || channels_[0]) && (!(channels & kAmp2En) || channels_[1]);
-  if (!is_on) return log_node_failure(FailureKind::call, "kIOReturnUnsupported", IoStatus::unsupported);
+  if (!channels || channels & ~channel_users_.bits())
+    return log_node_failure(FailureKind::call, "kIOReturnUnsupported", IoStatus::unsupported);
   const u64 elapsed = HMX_get_time() - boost_time_;
   HMX_sleep_us(static_cast<u32>(std::max(kBoostTime - std::min(elapsed, kBoostTime), kMin)));
   return IoStatus::ok;
 }
 
+IoStatus AmplifierPower::enable_programming(bool on) {
+  is_programming_ = on;
+  return update();
+}
+
+IoStatus AmplifierPower::restart_common_circuits() {
+  if (channel_users_.bits()) return IoStatus::ok;
+  restarting_ |= 1 << kCommonCircuits;
+  return update();
+}
+
+// The fault lasts until the bypass is switched off, so this is done even if the bypass is already off.
+IoStatus AmplifierPower::restart_boost() {
+  states_[kBoostBypass].reset();
+  restarting_ |= 1 << kBoostBypass | 1 << kCommonCircuits;
+  const IoStatus status = update();
+  return log_node_failure(FailureKind::call,
+                          restarting_ ? "setState(kCS35L92EventApSleep)" : "setState(kCS35L92EventApWake)",
+                          status, "clear_interrupts");
+}
+
 IoStatus AmplifierPower::turn_off_all() {
-  const bool is_on = boost_ || port_ || channels_[0] || channels_[1];
-  if (is_on) HMX_log(kLogDebug, "%s::%s Turning off Amplifier", kName, "_enableLowPowerMode");
-  boost_ = port_ = channels_[0] = channels_[1] = UserCount(is_on);
-  bypass_ = common_circuits_ = UserCount(1);
-  unreleased_ = {};
-  has_failed_operations_ = false;
-  constexpr u32 kOrder[] = {u32{kCommonCircuits} + kAmp12En, kBoost, kBoostBypass, kCommonCircuits};
-  for (const u32 part : std::span(kOrder).subspan(is_on ? 0 : 2))
-    if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;
-  return IoStatus::ok;
+  if (channel_users_.bits()) HMX_log(kLogDebug, "%s::%s Turning off Amplifier", kName, "_enableLowPowerMode");
+  channel_users_ = {};
+  const IoStatus status = update();  // first switches off what only the channels need
+  is_host_awake = false;
+  return status == IoStatus::ok ? update() : status;
 }

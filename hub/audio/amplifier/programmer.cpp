@@ -10,11 +10,6 @@
 
 using namespace amplifier;
 
-namespace {
-// Parts that must be on while the chip's memory is written.
-constexpr u32 kChipPartsNeededForProgramming[] = {AmplifierPower::kCommonCircuits};
-}  // namespace
-
 void AmplifierProgrammer::init(RunLoop& run_loop) {
   step_.init<&AmplifierProgrammer::step>(this);
   run_loop.addEventSource(step_);
@@ -88,7 +83,7 @@ IoStatus AmplifierProgrammer::unlock() {
 // Ends the programming. After a failure, continues with the next requested asset.
 void AmplifierProgrammer::finish(bool has_failed) {
   ignore(unlock());
-  if (std::exchange(holds_common_circuits_, false)) ignore(power_.release(kChipPartsNeededForProgramming));
+  ignore(power_.enable_programming(false));
   is_running_ = false;
   if (has_failed && is_ready_) start();
 }
@@ -98,12 +93,10 @@ void AmplifierProgrammer::finish(bool has_failed) {
 IoStatus AmplifierProgrammer::prepare() {
   current_ = requests_.pop_oldest();
   asset_index = u32{current_.is_sequence} << 16 | current_.number;
-  if (!holds_common_circuits_)
-    if (const IoStatus status = power_.enable(kChipPartsNeededForProgramming); status != IoStatus::ok)
-      return status;
-  holds_common_circuits_ = true;
+  IoStatus status = power_.enable_programming(true);
+  if (status != IoStatus::ok) return status;
   const AudioResource& resource = *asset_store().resourceForId(current_.number);
-  IoStatus status = current_.is_sequence ? check_sequence(resource) : check_waveform(resource);
+  status = current_.is_sequence ? check_sequence(resource) : check_waveform(resource);
   if (status == IoStatus::ok) status = asset_store().lockWriteAccess(current_.number, true);
   if (status != IoStatus::ok) return status;
   holds_asset_ = true;

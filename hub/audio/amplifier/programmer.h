@@ -44,7 +44,7 @@ class AmplifierProgrammer {
   AmplifierPower& power_;
   ValueRing<Request, 10> requests_;
   Request current_{};
-  bool is_ready_ = false, is_running_ = false, holds_common_circuits_ = false, holds_asset_ = false;
+  bool is_ready_ = false, is_running_ = false, holds_asset_ = false;
 
   Bytes data_{};
   u32 address_ = 0, written_ = 0, failures_ = 0;  // `address_` and `written_` in words

@@ -567,6 +567,13 @@ TEST_F(Amplifier, RefusesToPowerOnAfterTheHostShutsDown) {
   EXPECT_EQ(number('l92a', kLowPower), 1u);
   EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
   EXPECT_EQ(haptics.power('pwrd'), IoStatus::not_ready);
+
+  // The host wakes again and repeats the request. The amplifier stays off.
+  machine.driver.stop();
+  machine.driver.start();
+  run(10 * soc::kMillisecond);
+  chip.before_change = [&] { EXPECT_EQ(chip.get(kBoostBypass), 0u); };
+  EXPECT_EQ(shut_down(), IoStatus::ok);
 }
 
 // The host loads a waveform for the time after the shutdown, and requests the shutdown immediately afterwards.
