@@ -39,34 +39,10 @@ IoStatus AmplifierChip::init(RunLoop& run_loop) {
              : status;
 }
 
-// After a short power loss, the chip masks all its events and has lost all settings. The interrupt mask is written
-// first, so that another power loss during the configuration is noticed.
-IoStatus AmplifierChip::restore_after_reset() {
-  u32 masked;
-  IoStatus status = read(kInterruptMask, masked);
-  if (status == IoStatus::ok && (masked & kInterruptEventMask || !has_settings_)) {
-    has_settings_ = false;
-    status = configure_interrupts(true);
-    if (status == IoStatus::ok) status = power_.reset();
-    if (status == IoStatus::ok) status = write_settings();
-    if (status == IoStatus::ok) status = power_.update();
-    has_settings_ = status == IoStatus::ok;
-    if (has_settings_) programmer_.reprogram_all();
-  }
-  if (!has_settings_) schedule_audio_node_retry();
-  return log_node_failure(FailureKind::call, "_configurePowerTop()", status,
-                          "mind_restart");  // the name that logs contain
-}
-
 void AmplifierChip::retry_failed_operations() {
-  if (phase_ == Phase::failed || (phase_ == Phase::ready && !is_released_)) {
-    if (is_released_)
-      init_hardware();
-    else
-      request_reset();
-  }
+  if (phase_ == Phase::reset_failed) request_reset();
+  if (phase_ == Phase::start_failed) ignore(start_chip());
   if (phase_ != Phase::ready) return;
-  if (!has_settings_) ignore(restore_after_reset());
   if (!interrupt_.is_high()) handle_interrupt();
   ignore(power_.update());
 }
@@ -126,8 +102,16 @@ IoStatus AmplifierChip::enable_amp_hw(u32 channels, bool on) {
     return log_node_failure(FailureKind::call, "kIOReturnUnsupported", IoStatus::unsupported);
   IoStatus status = power_.enable_amp_hw(channels, true);
   if (status != IoStatus::ok) return status;
-  if (status = restore_after_reset(); status != IoStatus::ok) ignore(power_.enable_amp_hw(channels, false));
+  if (status = restart_after_power_loss(); status != IoStatus::ok)
+    ignore(power_.enable_amp_hw(channels, false));
   return status;
+}
+
+// After a short power loss, the chip masks all its events and has lost all settings.
+IoStatus AmplifierChip::restart_after_power_loss() {
+  u32 masked;
+  const IoStatus status = read(kInterruptMask, masked);
+  return status == IoStatus::ok && masked & kInterruptEventMask ? start_chip() : status;
 }
 
 IoStatus AmplifierChip::setState(Event event) {

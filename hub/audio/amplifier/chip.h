@@ -44,8 +44,9 @@ class AmplifierChip final : public AudioNodeBase {
 
  private:
   enum class Phase : u8 {
-    waiting_for_reset_release,  // waits until its reset is released
-    failed,                     // the start has failed; the next request repeats it
+    waiting_for_reset_release,
+    reset_failed,  // the reset could not be released; the next request repeats this
+    start_failed,  // repeated until it succeeds
     ready,
     low_power,  // permanently, after the system's shutdown
   };
@@ -64,7 +65,8 @@ class AmplifierChip final : public AudioNodeBase {
   void request_reset();
   void on_reset_done(IoStatus status);
   void init_hardware();
-  IoStatus restore_after_reset();
+  IoStatus start_chip();
+  IoStatus restart_after_power_loss();
   IoStatus bring_up();
   IoStatus identify();
   IoStatus configure_power();
@@ -96,8 +98,6 @@ class AmplifierChip final : public AudioNodeBase {
   GpioRunLoopEventSource interrupt_{47, KSQ_PIN_FALLS | 4 << 9};
   Phase phase_ = Phase::waiting_for_reset_release;
   u32 failed_resets_ = 0;
-  bool is_released_ = false;  // whether the last request to release the chip's reset has succeeded
-  bool has_settings_ = true;  // false from a reset of the running chip until its settings are written again
   u32 low_power_ = 0, trigger_pin_ = 0;
 };
 

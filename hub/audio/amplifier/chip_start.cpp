@@ -3,6 +3,7 @@
 #include "hub/audio/amplifier/chip.h"
 #include "hub/audio/amplifier/registers.h"
 #include "hub/audio/failure.h"
+#include "hub/audio/service.h"
 #include "hub/audio/trace.h"
 #include "hub/framework/board/smc_outputs.h"
 #include "hub/framework/log.h"
@@ -35,6 +36,7 @@ void AmplifierChip::request_reset() {
     self.run_loop_->run([&self, status] { self.on_reset_done(status); });
   };
   if (phase_ != Phase::ready) phase_ = Phase::waiting_for_reset_release;
+  power_.has_clock = false;  // requests thus wait until the chip answers again
   HMX_board_smc_gpio_write(kResetPinNumber, kResetReleasedState, answer, this);
 }
 
@@ -44,24 +46,29 @@ void AmplifierChip::on_reset_done(IoStatus status) {
   if (status != IoStatus::ok && failed_resets_++ <= kMaxFailures)
     return reset_.signal_after(kResetRetryDelay);
   failed_resets_ = 0;
-  is_released_ = status == IoStatus::ok;
-  if (is_released_) return start_.signal_after(kStartDelay);
-  if (phase_ != Phase::ready) phase_ = Phase::failed;
+  if (status == IoStatus::ok) return start_.signal_after(kStartDelay);
+  phase_ = Phase::reset_failed;
   HMX_log(kLogAudioError, "%s::%s(remoteGPIO=%d, State=0x%x) failed. Aborting error:0x%x", kName,
           "notifyRemoteGPIOCallback", kResetPinNumber, kResetReleasedState, static_cast<u32>(status));
 }
 
 void AmplifierChip::init_hardware() {
-  if (phase_ == Phase::low_power) return;
-  if (phase_ == Phase::ready) {
-    has_settings_ = false;  // the reset has cleared them
-    return ignore(restore_after_reset());
-  }
+  if (phase_ != Phase::low_power) ignore(start_chip());
+}
+
+// Configures the chip after a reset, and switches on the parts that its clients need.
+IoStatus AmplifierChip::start_chip() {
   trace(AudioEvent::amplifier_started, record->identifier);
-  phase_ = bring_up() == IoStatus::ok ? Phase::ready : Phase::failed;
-  if (phase_ == Phase::failed) return;
-  ignore(power_.update());
-  programmer_.start();
+  IoStatus status = bring_up();
+  if (status == IoStatus::ok) status = power_.update();
+  phase_ = status == IoStatus::ok ? Phase::ready : Phase::start_failed;
+  if (phase_ == Phase::ready) {
+    start_.stop();  // a request can start the chip before `kStartDelay` has ended
+    programmer_.start();
+  } else {
+    schedule_audio_node_retry();
+  }
+  return status;
 }
 
 IoStatus AmplifierChip::identify() {
@@ -72,10 +79,14 @@ IoStatus AmplifierChip::identify() {
   return status != IoStatus::ok || (identity & kMask) == (kExpected & kMask) ? status : IoStatus::not_ready;
 }
 
+// Writes the settings, then the interrupt mask. Once the chip has been ready, each further start writes the mask first,
+// so that the chip's next use notices another power loss during the configuration.
 IoStatus AmplifierChip::configure_power() {
-  IoStatus status = power_.reset();
+  const bool is_restart = programmer_.has_started();
+  IoStatus status = is_restart ? configure_interrupts(true) : IoStatus::ok;
+  if (status == IoStatus::ok) status = power_.reset();
   if (status == IoStatus::ok) status = write_settings();
-  return status == IoStatus::ok ? configure_interrupts(true) : status;
+  return status == IoStatus::ok && !is_restart ? configure_interrupts(true) : status;
 }
 IoStatus AmplifierChip::write_settings() {
   IoStatus status = write(kStartSettings);

@@ -16,7 +16,11 @@ void AmplifierProgrammer::init(RunLoop& run_loop) {
 }
 
 void AmplifierProgrammer::start() {
-  is_ready_ = true;
+  if (std::exchange(is_ready_, true)) return reprogram_all();
+  start_next();
+}
+
+void AmplifierProgrammer::start_next() {
   if (requests_.is_empty() || std::exchange(is_running_, true)) return;
   state = kPreparing;
   step_.signal_after(0);
@@ -54,7 +58,7 @@ IoStatus AmplifierProgrammer::prepare_sequence(Bytes asset) {
 IoStatus AmplifierProgrammer::request_async_programming(const Request& request) {
   if (!requests_.add(request))
     return log_node_failure(FailureKind::call, "_requestAsyncProgramming(&req)", IoStatus::no_resources);
-  if (is_ready_) start();
+  if (is_ready_) start_next();
   return IoStatus::ok;
 }
 
@@ -85,7 +89,7 @@ void AmplifierProgrammer::finish(bool has_failed) {
   ignore(unlock());
   ignore(power_.enable_programming(false));
   is_running_ = false;
-  if (has_failed && is_ready_) start();
+  if (has_failed && is_ready_) start_next();
 }
 
 // Prepares the next asset to be written. Checks the asset again, because the host may have replaced it since the

@@ -11,9 +11,9 @@ class AmplifierProgrammer {
   constexpr explicit AmplifierProgrammer(AmplifierPower& power) : power_(power) {}
 
   void init(RunLoop& run_loop);
-  void start();  // call when the chip is ready
+  void start();  // call after each start of the chip, which clears its memory
   void stop();
-  void reprogram_all();  // call when the chip has lost its memory
+  bool has_started() const { return is_ready_; }
   bool is_running() const { return is_running_; }
   IoStatus prepare_waveform(Bytes asset);
   IoStatus prepare_sequence(Bytes asset);
@@ -29,6 +29,8 @@ class AmplifierProgrammer {
     u32 number;
   };
 
+  void start_next();
+  void reprogram_all();
   IoStatus request_async_programming(const Request& request);
   AssetStore& asset_store() const;
   void step();

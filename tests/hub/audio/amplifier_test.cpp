@@ -509,17 +509,43 @@ TEST_F(Amplifier, IsConfiguredAgainOnceItAnswers) {
   EXPECT_TRUE(can_tap());
 }
 
-TEST_F(Amplifier, WorksAfterARestartDuringItsConfiguration) {
+// While the amplifier is configured, it restarts again, or its boost converter fails. Before, an attempt to configure it
+// can have failed.
+TEST_F(Amplifier, WorksAfterARestartOrFaultDuringItsConfiguration) {
+  constexpr u32 kBoostFailed = 1 << 21, kPowerSupply = 0x428;
   constexpr soc::Time kMaxTime = 15 * soc::kMillisecond;
+  const auto restart = [&](bool answers, soc::Time duration) {
+    chip.is_stuck = !answers;
+    chip.set_reset_released(false);
+    machine.controller.report(kControllerReady);
+    run(duration);
+  };
   ASSERT_EQ(audio.power('apa ', 'pw1 '), IoStatus::ok);
-  for (soc::Time moment = soc::kMillisecond; moment < kMaxTime; moment += kMaxTime / 60) {
+  for (const auto& [has_failed, restarts] : {std::pair(false, true), {true, true}, {false, false}})
+    for (soc::Time moment = soc::kMillisecond; moment < kMaxTime; moment += kMaxTime / 60) {
+      SCOPED_TRACE(testing::Message() << (has_failed ? "after a failed attempt, " : "")
+                                      << (restarts ? "restart at " : "fault at ") << moment);
+      if (has_failed) restart(false, 10 * soc::kMillisecond);
+      restart(true, moment);
+      restarts ? chip.reset() : chip.raise(kBoostFailed);
+      run(50 * soc::kMillisecond);
+      ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+      EXPECT_TRUE(chip.is_playing(1));
+      EXPECT_NE(chip.get(kPowerSupply), 0u);
+      ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
+    }
+}
+
+// The driver usually configures the amplifier shortly after its reset. A request in the meantime does this earlier.
+TEST_F(Amplifier, PlaysWithoutInterruptionWhenRequestedDuringItsReset) {
+  constexpr soc::Time kMaxTime = 2 * soc::kMillisecond;
+  const auto is_interrupted = [&] { return !chip.is_playing(1); };
+  for (soc::Time moment = kMaxTime / 10; moment < kMaxTime; moment += kMaxTime / 10) {
     chip.set_reset_released(false);
     machine.controller.report(kControllerReady);
     run(moment);
-    chip.reset();
-    run(50 * soc::kMillisecond);
-    ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
-    EXPECT_TRUE(chip.is_playing(1)) << moment;
+    ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok) << moment;
+    EXPECT_FALSE(machine.session.run_until(is_interrupted, 20 * soc::kMillisecond)) << moment;
     ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
   }
 }
