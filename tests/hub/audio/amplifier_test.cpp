@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
+#include <random>
 
 #include "common/reader.h"
 #include "host/hub/haptics.h"
@@ -657,6 +659,58 @@ TEST_F(Amplifier, RefusesInvalidSettings) {
       const auto answer = audio.command(NodeCommand::get_property, words, {}, sizeof(u32) + room);
       EXPECT_EQ(Reader(answer.data).read<u32>(), room > size ? size : 0);
     }
+}
+
+// Requests and faults follow each other in a random order. When the faults have ended, the amplifier must work again
+// with the same settings as after its start.
+TEST_F(Amplifier, RecoversFromAnyOrderOfRequestsAndFaults) {
+  constexpr u32 kBoostFailed = 1 << 21, kInterruptMask = 0x1094, kPowerSupply = 0x428, kBrownOut = 0x2820;
+  constexpr int kRounds = 10, kEvents = 25;
+  const auto settings = [&] {
+    std::vector<u32> values{chip.get(kGlobalEnable) & kTop};
+    for (const u32 number : {u32{kChannels}, u32{kBoostBypass}, kInterruptMask, kPowerSupply, kBrownOut})
+      values.push_back(chip.get(number));
+    return values;
+  };
+  const std::vector<u32> expected = settings(), sequence(23);
+  std::mt19937 random(2);
+  const std::function<void()> events[] = {
+      [&] { ignore(haptics.power('pwrd')); },
+      [&] { ignore(haptics.power('idle')); },
+      [&] { ignore(audio.power('apa ', 'pw1 ')); },
+      [&] { ignore(audio.power('apa ', 'idle')); },
+      [&] { ignore(haptics.load_sequence(0, sequence)); },
+      [&] {
+        machine.driver.stop();
+        run(20 * soc::kMillisecond);
+        machine.driver.start();
+      },
+      [&] {
+        chip.set_reset_released(false);
+        machine.controller.report(kControllerReady);
+      },
+      [&] { chip.reset(); },
+      [&] { chip.raise(kBoostFailed); },
+      [&] { chip.refuse_accesses(random() % 20, 10); },
+      [&] { chip.is_stuck ^= true; },
+      [&] { chip.is_sequence_stuck ^= true; },
+      [&] { chip.has_clock ^= true; },
+  };
+  for (int round = 0; round < kRounds; ++round) {
+    SCOPED_TRACE(testing::Message() << "round " << round);
+    for (int i = 0; i < kEvents; ++i) {
+      events[random() % std::size(events)]();
+      run(random() % 30 * soc::kMillisecond);
+    }
+    chip.refuse_accesses(0, 0);
+    chip.is_stuck = chip.is_sequence_stuck = false;
+    chip.has_clock = true;
+    ignore(haptics.power('idle'));
+    ignore(audio.power('apa ', 'idle'));
+    run(10 * soc::kSecond);
+    EXPECT_TRUE(can_tap());
+    EXPECT_EQ(settings(), expected);
+  }
 }
 
 // The log shows each failed call, from the bus access upwards. Hosts that only read severe messages find them, too.
