@@ -45,111 +45,96 @@ IoStatus Ct836::start(RunLoop& main) {
   HMX_event_source_enable(has_light_);
   setDeviceInfo(chip_, "Fyrra", kName, "0");
   // If only this image has restarted, the chip is still measuring.
-  ignore(modify_register(kControl, kMeasuringBit, 0));
+  ignore(complete_change(modify_register(kControl, kMeasuringBit, 0)));
   return IoStatus::ok;
 }
 
 // Functions that operate the chip
 
 IoStatus Ct836::request(u8 mode) {
-  HMX_log(kLogDebug, "%s: REQUEST: mode = %d _enabled = %d, _current = %d", kName, mode, is_on_, mode_);
-  if (mode != kOff) return mode == mode_ && samples_.is_armed() ? IoStatus::ok : turn_on(mode);
-  if (has_clients()) return IoStatus::ok;
-  return is_in_burst_ ? IoStatus::error : turn_off();
-}
-
-IoStatus Ct836::turn_off() {
-  if (!is_on_) return IoStatus::ok;
-  mode_ = kOff;
-  interval_ = 0;
-  updatePowerAccounting(false);
-  IoStatus status = modify_register(kControl, kMeasuringBit, 0);
-  if (status == IoStatus::ok) status = write(kMode, 0);
-  is_on_ = status != IoStatus::ok;
-  if (is_on_) ignore_samples();  // restart() tries again
-  update_expected_sample_period();
-  return status;
-}
-
-IoStatus Ct836::turn_on(u8 mode) {
-  is_on_ = true;
+  HMX_log(kLogDebug, "%s: REQUEST: mode = %d _enabled = %d, _current = %d", kName, mode, mode_ != kOff,
+          mode_);
+  if (mode == kOff && has_clients()) return IoStatus::ok;
+  if (mode == kOff && is_in_burst_) return IoStatus::error;
+  if (mode == mode_ && has_requested_settings()) return IoStatus::ok;
   mode_ = mode;
-  last_lux_ = 0;
-  median_.clear();  // the light may have changed while the sensor was off
-  updatePowerAccounting(true);
+  interval_ = mode == kBurst ? calibration_.hint_interval : calibration_.reference_interval;
   if (!is_in_burst_) burst_start_ = 0;
-  const u32 interval = mode == kBurst ? calibration_.hint_interval : calibration_.reference_interval;
-  const IoStatus status = begin(interval);
-  if (status == IoStatus::ok) return status;
-  // For clients, which may not repeat their requests, restart() tries again.
-  if (!has_clients() || is_one_shot_mode_) mode_ = kOff;
-  ignore_samples();
-  expect_interval(interval);
-  return HMX_failure(status);
+  last_lux_ = 0;
+  median_.clear();  // the light may change while the sensor is off
+  updatePowerAccounting(mode != kOff);
+  return write_all_settings();
 }
 
-IoStatus Ct836::begin(u32 interval) {
+// Writes a setting that has changed. If the chip did not answer the previous change, writes all settings.
+IoStatus Ct836::write_setting(u32 number, u32 value) {
+  return has_requested_settings() ? complete_change(write(number, value)) : write_all_settings();
+}
+
+IoStatus Ct836::write_all_settings() {
+  if (!samples_.is_armed()) samples_.arm(kReadSample, IOPeriodicIntr::kMaxStoredFrames, kTrigger);
+  return complete_change(mode_ == kOff ? stop_measuring() : start_measuring());
+}
+
+// Must be called after settings were written. If the chip did not answer, its samples are ignored, because they may be
+// measured with other settings. When they are missing, restart() writes all settings again.
+IoStatus Ct836::complete_change(IoStatus status) {
+  if (status != IoStatus::ok) samples_.disarm();
+  handleData();  // a waiting sample was measured with the previous settings
+  gain_ = gain_register_ & kGainMask;
+  period_code_ = light_measurement_period_code(interval_);
+  // No samples are expected while the chip is off, and in one-shot mode, in which it only measures on request.
+  const bool is_regular = mode_ != kOff && !is_one_shot_mode_;
+  samples_.set_expected_period(
+      is_regular || !has_requested_settings() ? light_measurement_period(period_code_) : 0);
+  return status == IoStatus::ok ? status : HMX_failure(status);
+}
+
+IoStatus Ct836::stop_measuring() {
+  const IoStatus status = modify_register(kControl, kMeasuringBit, 0);
+  return status == IoStatus::ok ? write(kMode, 0) : status;
+}
+
+IoStatus Ct836::start_measuring() {
   const bool is_usual = mode_ == kBurst || (mode_ == kMeasuring && !is_factory_mode_);
   if (!is_usual) is_one_shot_mode_ = false;
-  if (!samples_.is_armed()) samples_.arm(kReadSample, IOPeriodicIntr::kMaxStoredFrames, kTrigger);
+  gain_register_ |= kGainBits;
   IoStatus status = is_usual ? write(kUnknownSetting4, 0x11) : IoStatus::ok;
   if (status == IoStatus::ok && is_usual) status = write(kUnknownSetting5, 0x07);
-  gain_register_ = static_cast<u8>(kGainBits | (gain_register_ & kRestoreSelectedGainBit) | gain_);
   if (status == IoStatus::ok) status = write(ct836::kGain, gain_register_);
   if (status == IoStatus::ok)
     status = write(kMode, is_one_shot_mode_ ? kOneShotModeValue : kContinuousModeValue);
-  if (status == IoStatus::ok) status = setInterval(interval);
+  if (status == IoStatus::ok) status = write(kMeasurementPeriod, light_measurement_period_code(interval_));
   if (status == IoStatus::ok) status = modify_register(kControl, 0, kStartMeasuringBits);
   if (status == IoStatus::ok && is_one_shot_mode_)
     status = HMX_register_write(port_, kMeasureOnceCommand, {});
   return status;
 }
 
-// Sets the interval at which samples are expected. It is 0 (none are expected) while the chip is off, and in one-shot
-// mode, in which the chip only measures on request.
-void Ct836::update_expected_sample_period() {
-  samples_.set_expected_period(is_on_ && !is_one_shot_mode_ ? light_measurement_period(period_code_) : 0);
-}
-
-// Restarts the chip after it did not answer, because it may have lost its settings. If it is no longer needed, switches
-// it off.
+// Called when samples are missing, because the chip did not answer or has lost its settings.
 void Ct836::restart() {
-  IoStatus status = mode_ == kOff ? turn_off() : begin(interval_ / 1000);
+  if (write_all_settings() != IoStatus::ok) return;
   // Until the last sample is read, the chip's pin stays high, and further samples do not trigger the sequencer.
   std::array<std::byte, kSampleSize> unread;
-  if (status == IoStatus::ok) status = HMX_register_read(port_, kSample, unread);
-  if (status == IoStatus::ok) return;
-  ignore_samples();
-  ignore(HMX_failure(status));
+  ignore(complete_change(HMX_register_read(port_, kSample, unread)));
 }
 
-// Must be called if the chip did not answer to a new setting, because its samples may still be measured with the
-// previous one. When they are missing, the chip is restarted with all settings.
-void Ct836::ignore_samples() {
-  if (!is_one_shot_mode_) samples_.disarm();
+u32 Ct836::currentInterval() {
+  constexpr u8 kLongestPeriodCode = 1;
+  return std::min(interval_ * 1000, light_measurement_period(kLongestPeriodCode));
 }
 
 IoStatus Ct836::setInterval(u32 interval) {
-  const IoStatus status = write(kMeasurementPeriod, light_measurement_period_code(interval));
-  if (status != IoStatus::ok) ignore_samples();
-  handleData();  // a waiting sample was measured with the previous period
-  expect_interval(interval);
-  return status;
-}
-
-void Ct836::expect_interval(u32 interval) {
-  constexpr u8 kLongestPeriodCode = 1;
-  period_code_ = light_measurement_period_code(interval);
-  interval_ = std::min(interval * 1000, light_measurement_period(kLongestPeriodCode));
-  update_expected_sample_period();
+  interval_ = interval;
+  return write_setting(kMeasurementPeriod, light_measurement_period_code(interval));
 }
 
 // Starts a burst of measurements: the display may be needed soon, and its brightness has to match the light.
 void Ct836::wakeHint() {
-  if (!is_calibrated_ || is_in_burst_ || mode_ != kOff) return;
+  if (!is_calibrated_ || mode_ != kOff) return;
   is_in_burst_ = true;
   burst_start_ = HMX_get_time();
-  is_in_burst_ = request(kBurst) == IoStatus::ok;
+  ignore(request(kBurst));
 }
 
 void Ct836::end_burst() {
@@ -208,7 +193,7 @@ void Ct836::report() {
 
 // Removes the display's light from the measured value.
 void Ct836::subtract_display_light() {
-  const u64 start = sample_time_ - std::min<u64>(interval_, sample_time_);
+  const u64 start = sample_time_ - std::min<u64>(currentInterval(), sample_time_);
   if (crosstalk_) {
     const LightCrosstalk::CrosstalkRequest window{light_.channels, light_.lux, 0, HMX_us_to_ticks(start),
                                                   HMX_us_to_ticks(sample_time_)};
@@ -237,7 +222,7 @@ IoStatus Ct836::applyCalibration(Bytes record) {
   }
   calibration_ = Reader(record).read<LightCalibration>();
   if (!(calibration_.cover <= kMaxCover)) calibration_.cover = 0;
-  gain_ = gain_register_ = calibration_.reference_gain & 3;
+  gain_register_ = calibration_.reference_gain & kGainMask;
   is_calibrated_ = true;
   if (is_measuring) restart();
   return IoStatus::ok;
@@ -268,11 +253,8 @@ IoStatus Ct836::handle_client_interval(Client client, Bytes data) {
     primaryActive = interval;
     if (!interval) return has_clients() ? IoStatus::ok : request(kOff);
     ALS_LOG("Setting report interval=%u", interval);
-    const bool is_measuring = mode_ != kOff && samples_.is_armed();
-    const IoStatus status = is_measuring ? IoStatus::ok : request(kMeasuring);
-    if (status == IoStatus::ok) return setInterval(interval);
-    expect_interval(interval);  // restart() uses this interval
-    return status;
+    if (mode_ == kOff) ignore(request(kMeasuring));  // after a failure, setInterval() tries again
+    return setInterval(interval);
   }
   const u32 interval = data.size() == sizeof(u16) ? reader.read<u16>() : reader.read<u32>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
@@ -286,8 +268,7 @@ IoStatus Ct836::set_one_shot_mode(bool on) {
   const IoStatus status = on ? write(kMode, kOneShotBit) : modify_register(kMode, kOneShotBit, 0);
   if (status != IoStatus::ok) return status;
   is_one_shot_mode_ = on;
-  update_expected_sample_period();
-  return status;
+  return complete_change(status);
 }
 
 IoStatus Ct836::start_one_shot_measurement() {
@@ -302,12 +283,10 @@ IoStatus Ct836::set_gain(Bytes data) {
   if (data.size() != sizeof(u32)) return HMX_failure(IoStatus::bad_argument);
   constexpr u8 kCodes[] = {3, 0, 1, 1, 2};  // codes of the chip for the gains 0 to 3, and for higher ones
   const u32 gain = Reader(data).read<u32>();
-  gain_ = kCodes[std::min<u64>(gain, std::size(kCodes) - 1)];
-  ALS_LOG("Setting gain=%u", gain_);
-  gain_register_ = static_cast<u8>((gain_register_ & ~3) | gain_);
-  const IoStatus status = write(ct836::kGain, gain_register_);
-  if (status != IoStatus::ok) ignore_samples();
-  return status;
+  const u8 code = kCodes[std::min<u64>(gain, std::size(kCodes) - 1)];
+  ALS_LOG("Setting gain=%u", code);
+  gain_register_ = static_cast<u8>((gain_register_ & ~kGainMask) | code);
+  return write_setting(ct836::kGain, gain_register_);
 }
 
 IoStatus Ct836::set_crosstalk_mode(Bytes data, Client client) {

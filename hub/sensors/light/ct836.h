@@ -36,7 +36,7 @@ class Ct836 final : public AmbientLight {
   IoStatus getReportDescriptor(Writer& out) override;
 
   bool handleData() override;
-  u32 currentInterval() override { return interval_; }
+  u32 currentInterval() override;
   IoStatus applyCalibration(Bytes record) override;
   // Stops the measurement when there are no clients anymore. However, a burst (see wakeHint()) continues, because the
   // client for which it was started has not registered yet.
@@ -55,14 +55,16 @@ class Ct836 final : public AmbientLight {
   }
   IoStatus modify_register(u32 number, u8 clear, u8 set);
 
+  // Returns whether the chip has all requested settings. While it may have other ones, its samples are ignored.
+  bool has_requested_settings() const { return samples_.is_armed(); }
+
   IoStatus request(u8 mode);
-  IoStatus turn_off();
-  IoStatus turn_on(u8 mode);
-  IoStatus begin(u32 interval);
-  void expect_interval(u32 interval);
-  void update_expected_sample_period();
+  IoStatus write_setting(u32 number, u32 value);
+  IoStatus write_all_settings();
+  IoStatus complete_change(IoStatus status);
+  IoStatus stop_measuring();
+  IoStatus start_measuring();
   void restart();
-  void ignore_samples();
   IoStatus handle_client_interval(Client client, Bytes data);
   IoStatus set_one_shot_mode(bool on);
   IoStatus start_one_shot_measurement();
@@ -77,15 +79,16 @@ class Ct836 final : public AmbientLight {
   LightCrosstalk* const crosstalk_;
   u8 chip_ = 0;
   LightCalibration calibration_;
-  bool is_calibrated_ = false, is_factory_mode_ = false, is_one_shot_mode_ = false;
-  u8 gain_ = 1, gain_register_ = 1, period_code_ = 0;
-  u8 mode_ = kOff;  // the requested mode
-  // Whether the chip may be measuring. If it does not answer the command to stop, this remains true although `mode_` is
-  // kOff, and restart() repeats the command.
-  bool is_on_ = false;
+  bool is_calibrated_ = false, is_factory_mode_ = false;
+  // The requested settings.
+  u8 mode_ = kOff;
+  bool is_one_shot_mode_ = false;
+  u8 gain_register_ = 1;
+  u32 interval_ = 0;  // in milliseconds
+  // The settings with which the samples in `samples_` were measured.
+  u8 gain_ = 1, period_code_ = 0;
   bool is_in_burst_ = false;  // from the start of a burst until its first report
   u64 burst_start_ = 0;       // 0: no burst, or it has ended
-  u32 interval_ = 0;          // in microseconds
   static constexpr u32 kLocalCorrectionMode = 1;
   u32 crosstalk_mode_ = 0;
 

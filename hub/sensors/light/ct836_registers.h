@@ -19,7 +19,7 @@ constexpr u8 kCt836ChipId = 0x34, kChipIdMask = 0xBF;
 constexpr u8 kMeasuringBit = 0x01, kStartMeasuringBits = 0x0D;  // bits of kControl
 // Bits of kGain. In bright light, the chip switches to its lowest gain itself; writing kRestoreSelectedGainBit makes it
 // use the selected gain again.
-constexpr u8 kGainBits = 0xDC, kRestoreSelectedGainBit = 0x20;
+constexpr u8 kGainMask = 0x03, kGainBits = 0xDC, kRestoreSelectedGainBit = 0x20;
 constexpr u8 kContinuousModeValue = 'E', kOneShotModeValue = 'M', kOneShotBit = 0x08;
 constexpr u8 kMeasureOnceCommand = 0xC3;  // a command, not a register
 constexpr u32 kSampleSize = 5;
