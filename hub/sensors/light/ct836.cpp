@@ -55,11 +55,11 @@ IoStatus Ct836::request(u8 mode) {
   HMX_log(kLogDebug, "%s: REQUEST: mode = %d _enabled = %d, _current = %d", kName, mode, mode_ != kOff,
           mode_);
   if (mode == kOff && has_clients()) return IoStatus::ok;
-  if (mode == kOff && is_in_burst_) return IoStatus::error;
+  if (mode == kOff && is_burst_starting()) return IoStatus::error;
   if (mode == mode_ && has_requested_settings()) return IoStatus::ok;
   mode_ = mode;
   interval_ = mode == kBurst ? calibration_.hint_interval : calibration_.reference_interval;
-  if (!is_in_burst_) burst_start_ = 0;
+  if (!is_burst_starting()) burst_start_ = 0;
   last_lux_ = 0;
   median_.clear();  // the light may change while the sensor is off
   updatePowerAccounting(mode != kOff);
@@ -132,15 +132,11 @@ IoStatus Ct836::setInterval(u32 interval) {
 // Starts a burst of measurements: the display may be needed soon, and its brightness has to match the light.
 void Ct836::wakeHint() {
   if (!is_calibrated_ || mode_ != kOff) return;
-  is_in_burst_ = true;
   burst_start_ = HMX_get_time();
-  ignore(request(kBurst));
+  if (request(kBurst) != IoStatus::ok) end_burst();  // the next hint tries again
 }
 
 void Ct836::end_burst() {
-  constexpr u64 kLength = 1'000'000;
-  is_in_burst_ = false;
-  if (!burst_start_ || sample_time_ < burst_start_ + kLength) return;
   burst_start_ = 0;
   ignore(request(kOff));  // has no effect if the sensor has clients now
 }
@@ -188,7 +184,8 @@ void Ct836::report() {
   if (override_.is_active()) light.lux = static_cast<u16>(std::clamp(override_.lux(), 0.0f, 65535.0f));
   last_lux_ = light.lux;
   publish(sample_time_, light);
-  end_burst();
+  constexpr u64 kBurstLength = 1'000'000;
+  if (burst_start_ && sample_time_ >= burst_start_ + kBurstLength) end_burst();
 }
 
 // Removes the display's light from the measured value.

@@ -57,6 +57,8 @@ class Ct836 final : public AmbientLight {
 
   // Returns whether the chip has all requested settings. While it may have other ones, its samples are ignored.
   bool has_requested_settings() const { return samples_.is_armed(); }
+  // Returns whether a burst has begun, but not measured a sample yet.
+  bool is_burst_starting() const { return sample_time_ < burst_start_; }
 
   IoStatus request(u8 mode);
   IoStatus write_setting(u32 number, u32 value);
@@ -87,8 +89,7 @@ class Ct836 final : public AmbientLight {
   u32 interval_ = 0;  // in milliseconds
   // The settings with which the samples in `samples_` were measured.
   u8 gain_ = 1, period_code_ = 0;
-  bool is_in_burst_ = false;  // from the start of a burst until its first report
-  u64 burst_start_ = 0;       // 0: no burst, or it has ended
+  u64 burst_start_ = 0;  // 0: no burst, or it has ended
   static constexpr u32 kLocalCorrectionMode = 1;
   u32 crosstalk_mode_ = 0;
 

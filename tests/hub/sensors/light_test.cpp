@@ -208,8 +208,11 @@ TEST_F(Light, IsMeasuredForASecondAfterAWristRaise) {
   send_command(GestureControlCommand{.control = GestureControlCommand::kAllowHostWake, .option = 1});
   std::vector<soc::Time> samples;
   chip.on_sample = [&](soc::Time time) { samples.push_back(time); };
-  send_command(ScheduleGestureStateCommand{.state = static_cast<u8>(GestureState::held), .after = 0});
-  session.run_for(3 * soc::kSecond);
+  for (const bool answers : {false, true}) {  // the second raise is measured although the first one was not
+    chip.answers = answers;
+    send_command(ScheduleGestureStateCommand{.state = static_cast<u8>(GestureState::held), .after = 0});
+    session.run_for(3 * soc::kSecond);
+  }
   ASSERT_FALSE(samples.empty());
   EXPECT_NEAR(static_cast<double>(samples.back() - samples.front()) / soc::kSecond, 1, 0.1);
 }
