@@ -123,11 +123,9 @@ void UnifiedPipeline::on_host_power_changed() {
   if (!is_ready_) return;
   if (!link_resumed) {
     pacing_.on_host_asleep();
-    // The host may have changed settings after it had disabled the display.
-    if (is_aot_active() && power_.is_asleep() && has_new_settings()) wake_for_settings();
     return;
   }
-  sleep_.on_host_awake();
+  pacing_.on_host_awake();
   reports_.send_stored_reports();
   report_frame_persistence();
   properties().flush();
@@ -149,14 +147,8 @@ void UnifiedPipeline::keep_core_awake(bool on) {
 
 bool UnifiedPipeline::is_aot_active() const { return is_always_on_ && !link_suspended && !link_resumed; }
 
-// A panel that refreshes itself only receives its brightness and other settings when its link starts again.
-void UnifiedPipeline::wake_for_settings() {
-  sleep_.wake_for_frame();
-  pacing_.schedule_wake_up_frame();
-}
-
 GXVStatus UnifiedPipeline::set_brightness_level(u32 level) {
-  if (is_aot_active()) wake_for_settings();
+  if (is_aot_active()) pacing_.schedule_wake_up_frame();
   return pipe_.properties.set(RuntimeProperty::brightnessLevel, level);
 }
 

@@ -9,7 +9,7 @@ GXVStatus UnifiedPipeline::set_power_state_gated(u64 value, bool is_display_stat
   DisplayStateRequest request;
   (is_display_state ? request.enabled : request.powered) = static_cast<u32>(value);
   if (is_display_state && !value) boot_options_.lights_up = false;
-  if (is_display_state) sleep_.on_host_request();
+  if (is_display_state) pacing_.on_host_request();
   const GXVStatus status = power_.set_display_state_gated(request);
   if (power_level.to) *power_level.to = power_.next_power_level();
   return status;

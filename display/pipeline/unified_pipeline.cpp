@@ -28,9 +28,8 @@ bool UnifiedPipeline::init_ignix() {
   panel_start_.init<&UnifiedPipeline::on_panel_started_gated>(*this, workloop);
   lighting_.init(workloop);
   properties().holds_changes = published_.holds_changes = [] { return !link_resumed; };
-  sleep_.init(workloop);
   host_power_.init<&UnifiedPipeline::on_host_power_changed>(*this, workloop);
-  link_register_power_callbacks(&sleep_.power_change_event(), &host_power_);
+  link_register_power_callbacks(&pacing_.power_change_event(), &host_power_);
   link_lost_event = &swap_queue_;
   read_display_role();
   pipe_.init();

@@ -1,7 +1,7 @@
 // The complete framebuffer of a display. It implements the functions that `Gexpo` offers the host, with the pipe and
 // the panel's link. It combines the classes that show one swap after the other (framebuffer/swap_presenter.h), decide
-// when a frame begins (frame_pacing.h), switch the display on and off (display_power.h, display_sleep.h), and light the
-// panel (panel_lighting.h).
+// when a frame begins (frame_pacing.h), switch the display on and off (display_power.h), and light the panel
+// (panel_lighting.h).
 #pragma once
 #include "display/framebuffer/frame_info.h"
 #include "display/framebuffer/gexpo.h"
@@ -9,7 +9,6 @@
 #include "display/pipeline/external_display.h"
 #include "display/pipeline/panel/panel_lighting.h"
 #include "display/pipeline/pipe/pipe.h"
-#include "display/pipeline/swaps/display_sleep.h"
 #include "display/pipeline/swaps/frame_pacing.h"
 #include "display/registry/published_properties.h"
 #include "display/registry/reporters.h"
@@ -19,7 +18,6 @@ class UnifiedPipeline final : public Gexpo,
                               GXV::SwapPresenter::Display,
                               GXV::FramePacing::Display,
                               GXV::DisplayPower::Display,
-                              GXV::DisplaySleep::Display,
                               VideoInterface::Listener,
                               GXV::PropertyOwner,
                               GXV::PropertyListener,
@@ -70,7 +68,8 @@ class UnifiedPipeline final : public Gexpo,
   // Returns whether always-on mode is selected. In this mode, frames have presentation times, and the core sleeps
   // between them.
   bool aot_enabled() const override;
-  bool is_aot_active() const;  // returns whether the host is asleep in always-on mode and accepts no calls
+  // Returns whether the host is asleep in always-on mode and accepts no calls.
+  bool is_aot_active() const override;
   void end_frame_pacing() override;
   GXVStatus request_backlight_modulation(u32 on);
   GXVStatus set_brightness_correction(u32 factor);  // `factor` has 16 fractional bits
@@ -172,10 +171,11 @@ class UnifiedPipeline final : public Gexpo,
   void measure_frame_duration(u64 now);
 
   // --- Deciding when a frame is created (frame_pacing.h) ------------------------------------------------------------
-  bool is_host_asleep() const override { return is_aot_active(); }
+  bool is_enabled() const override { return power_.is_enabled(); }
+  bool is_asleep() const override { return power_.is_asleep(); }
+  void set_enabled(bool on) override { static_cast<void>(power_.set_display_state_gated({.enabled = on})); }
+  void keep_core_awake(bool on) override;
   void set_wake_up_time(u64 time) override { pipe_.set_wake_up_time(time); }
-  void sleep_until_next_frame() override { sleep_.sleep_until_next_frame(); }
-  void wake_for_frame() override { sleep_.wake_for_frame(); }
   GXVStatus submit_internal_swap(u32 intent) override {
     return Gexpo::submit_internal_swap(intent, pacing_.submission_time(intent, presenter_.pending()),
                                        waits_for_presentation_times());
@@ -183,15 +183,7 @@ class UnifiedPipeline final : public Gexpo,
   void setup_aot_watcher();
   void on_property_set(GXV::RuntimeProperty) override { pacing_.brightness_changed(); }
   GXVStatus on_property_changed(GXV::RuntimeProperty, bool) override;
-
-  // --- While the host is asleep (display_sleep.h) --------------------------------------------------------------------
-  bool has_new_settings() const override { return pacing_.has_pending_settings(); }
-  bool is_enabled() const override { return power_.is_enabled(); }
-  bool is_asleep() const override { return power_.is_asleep(); }
-  void set_enabled(bool on) override { static_cast<void>(power_.set_display_state_gated({.enabled = on})); }
-  void keep_core_awake(bool on) override;
   void on_host_power_changed();
-  void wake_for_settings();
 
   // --- Start --------------------------------------------------------------------------------------------------------
   void read_display_role();
@@ -292,7 +284,6 @@ class UnifiedPipeline final : public Gexpo,
   GXV::UPInterruptEventSource swap_begin_;
 
   GXV::FramePacing pacing_{*this, swap_queue_};
-  GXV::DisplaySleep sleep_{*this};
   GXV::UPInterruptEventSource host_power_;
   GXV::PanelLightUpSequence lighting_{*this};
   GXV::ExternalDisplay external_{workloop, *this};

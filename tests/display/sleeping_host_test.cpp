@@ -127,6 +127,24 @@ TEST_F(SleepingHost, LinkToThePanelTurnsOffAfterAnEarlyFrame) {
   }
 }
 
+// When the host goes to sleep, the pipe may already have received one of the two frames before the pause.
+TEST_F(SleepingHost, LinkToThePanelTurnsOffAfterFramesThatBeganEarlier) {
+  for (soc::Time delay = 0; delay < 60 * soc::kMillisecond; delay += 5 * soc::kMillisecond) {
+    EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+    queue_frame(2, 40 * soc::kMillisecond);
+    queue_frame(3, 60 * soc::kMillisecond);
+    const u32 far = queue_frame(4, 5 * soc::kSecond);
+    machine.session.run_for(delay);
+    driver.link.call(host_calls::quiesce, false);
+    set_host_power_state(KSQ_POWER_SLEEP);
+    machine.session.run_for(soc::kSecond / 2);
+    EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);
+    EXPECT_FALSE(machine.link.is_up()) << delay;
+    set_host_power_state(KSQ_POWER_ON);
+    EXPECT_EQ(driver.link.call(host_calls::cancel_swap, far), CallStatus());
+  }
+}
+
 // Another client than the host's driver may change the brightness. The panel must not wait for the next frame to apply
 // it.
 TEST_F(SleepingHost, NewBrightnessIsAppliedImmediately) {

@@ -16,6 +16,7 @@ void FramePacing::init(KSQ_workloop& workloop) {
   settings_frame_.init<&FramePacing::submit_settings_frame>(*this, workloop);
   delayed_begin_.init<&FramePacing::delayed_swap_begin>(*this, workloop);
   wake_up_.init<&FramePacing::submit_wake_up_frame>(*this, workloop);
+  display_update_.init<&FramePacing::update_display>(*this, workloop);
 }
 
 // --- Frames with presentation times ----------------------------------------------------------------------------------
@@ -56,38 +57,12 @@ void FramePacing::schedule_presentation_wakeup(bool keeps_timer) {
   }
 }
 
-// Called when the host goes to sleep. Switches the display off if the next frame is due much later or there is none.
-// The host may already have disabled the display. Then the panel refreshes itself, and is switched on if a frame is due.
-void FramePacing::on_host_asleep() {
-  const bool is_asleep = display_.is_asleep();
-  if (!display_.is_host_asleep() || !(display_.has_timings() || is_asleep)) return;
-  if (queue_.is_empty() || is_next_frame_after_pause()) {
-    // The first frame may have changed since the host disabled the display.
-    schedule_presentation_wakeup(false);
-    display_.sleep_until_next_frame();
-  } else if (is_asleep) {
-    display_.wake_for_frame();
-  }
-}
-
-// Called when the timer for the next frame expires. The pipe may have received this frame earlier, because the display was
-// still on for the previous frame or for a new brightness. In this case, the display must not stay on until a later frame.
-void FramePacing::on_wake_up_time() {
-  schedule_swaps();
-  if (!queue_.is_empty() && !is_next_frame_after_pause())
-    display_.wake_for_frame();
-  else if (display_.is_host_asleep() && !wake_up_.is_armed())
-    display_.sleep_until_next_frame();
-}
-
 void FramePacing::on_frame_started() {
   if (!display_.aot_enabled()) holds_.release_activity_hold(ActivityHolds::kUpcomingFrames);
 }
 
 void FramePacing::on_frame_shown(u32 swap_id) {
-  const bool is_last = swap_id == last_before_pause_;
-  if (is_last && display_.is_host_asleep() && !wake_up_.is_armed()) display_.sleep_until_next_frame();
-  if (is_last) holds_.release_activity_hold(ActivityHolds::kUpcomingFrames);
+  if (swap_id == last_before_pause_) holds_.release_activity_hold(ActivityHolds::kUpcomingFrames);
   holds_.release_activity_hold(ActivityHolds::kBrightness);
   if (is_adjacent_to_pause(swap_id)) schedule_presentation_wakeup(true);
 }
@@ -107,31 +82,80 @@ u64 FramePacing::submission_time(u32 intent, const SwapRequest* pending) const {
   return time;
 }
 
-// --- Changes of the brightness ---------------------------------------------------------------------------------------
+// --- While the host is asleep ----------------------------------------------------------------------------------------
 
 bool FramePacing::is_next_frame_after_pause() const {
   const SwapRequest* const next = queue_.first();
   return next && next->swap.presentation_time > _ksq_timebase_now() + 3 * frame();
 }
 
+// A frame that is not ready is not due, because only the host can complete it.
+bool FramePacing::is_frame_due() const {
+  const SwapRequest* const next = queue_.first();
+  return wake_up_.is_armed() || (next && next->is_ready() && !is_next_frame_after_pause());
+}
+
+// While the host is asleep, the display is on while a frame is due or being shown, or new settings need a frame. Switching
+// it off waits until the current frame has been handled, so this function is only called by an event.
+void FramePacing::update_display() {
+  if (!display_.is_aot_active()) return;
+  if (!display_.has_timings() && !display_.is_asleep()) return;  // the host has switched the display off
+  if (!was_enabled_) was_enabled_ = display_.is_enabled();
+  if (is_frame_due()) {
+    keep_core_awake(true);
+    if (display_.is_asleep()) display_.set_enabled(true);
+  } else if (!display_.is_swap_pending() && !has_pending_settings_) {
+    display_.set_enabled(false);
+    keep_core_awake(false);
+  }
+}
+
+void FramePacing::keep_core_awake(bool on) {
+  if (std::exchange(holds_core_, on) != on) display_.keep_core_awake(on);
+}
+
+void FramePacing::on_swap_completed() {
+  if (display_.is_aot_active()) display_update_.trigger();
+}
+
+void FramePacing::on_wake_up_time() {
+  schedule_swaps();
+  display_update_.trigger();
+}
+
+void FramePacing::on_host_asleep() {
+  if (display_.is_asleep()) {
+    // The host may have cancelled frames or changed settings after it had disabled the display.
+    schedule_swaps();
+    if (has_pending_settings_) schedule_wake_up_frame();
+  }
+  display_update_.trigger();
+}
+
+// Enables the display again, unless the host itself has disabled it.
+void FramePacing::on_host_awake() {
+  if (std::exchange(was_enabled_, std::nullopt).value_or(false) && !display_.is_enabled())
+    display_.set_enabled(true);
+  keep_core_awake(false);  // while the host is awake, the host itself keeps the core awake
+}
+
+// A panel that refreshes itself only receives its brightness and other settings when its link starts again.
 void FramePacing::schedule_wake_up_frame() {
   constexpr u32 kAFrameOrTwo = 32 * kMillisecond;
   wake_up_.arm(kAFrameOrTwo);
+  display_update_.trigger();
 }
 
 void FramePacing::submit_wake_up_frame() {
-  if (!display_.is_host_asleep()) return;
-  if (queue_.is_empty()) {
-    display_.sleep_until_next_frame();
-    return;
+  if (display_.is_aot_active() && is_next_frame_after_pause()) {
+    static_cast<void>(display_.submit_internal_swap(kWakeUpForPresentation));
+    display_.swap_begin_gated();
   }
-  if (!is_next_frame_after_pause()) return;
-  static_cast<void>(display_.submit_internal_swap(kWakeUpForPresentation));
-  display_.swap_begin_gated();
+  display_update_.trigger();
 }
 
 void FramePacing::brightness_changed() {
-  if (!display_.is_host_asleep() || !is_next_frame_after_pause()) return;
+  if (!display_.is_aot_active() || !is_next_frame_after_pause()) return;
   holds_.take_activity_hold(ActivityHolds::kBrightness);
   static_cast<void>(display_.submit_internal_swap(kWakeUpForBrightness));
   const SwapRequest* const next = queue_.first();

@@ -1,7 +1,11 @@
 // Decides when frames are created. The host can specify the presentation time of a frame. The pipe and this core may
 // sleep until shortly before. If there are new settings but the host sends no frame, the firmware creates a frame that
 // applies the settings.
+//
+// While the host is asleep, the display is only on while a frame is due. Between the frames, the panel refreshes itself.
 #pragma once
+#include <optional>
+
 #include "display/framebuffer/swap_queue.h"
 #include "display/library/event_monitor.h"
 #include "display/pipeline/swaps/activity_holds.h"
@@ -14,12 +18,14 @@ class FramePacing {
    public:
     // Whether always-on mode is selected: frames have presentation times, and the core sleeps between them.
     virtual bool aot_enabled() const = 0;
-    virtual bool is_host_asleep() const = 0;  // whether the host is asleep and always-on mode is selected
+    virtual bool is_aot_active() const = 0;  // whether the host is asleep and always-on mode is selected
+    virtual bool is_enabled() const = 0;
     virtual bool has_timings() const = 0;
-    virtual bool is_asleep() const = 0;           // whether the panel refreshes itself, without timings
+    virtual bool is_asleep() const = 0;  // whether the panel refreshes itself, without timings
+    virtual bool is_swap_pending() const = 0;
+    virtual void set_enabled(bool on) = 0;
+    virtual void keep_core_awake(bool on) = 0;
     virtual void set_wake_up_time(u64 time) = 0;  // this core may sleep until `time` (ticks)
-    virtual void sleep_until_next_frame() = 0;    // switches the display off until the next frame
-    virtual void wake_for_frame() = 0;            // switches the display on again
     virtual GXVStatus submit_internal_swap(u32 intent) = 0;
     virtual void swap_begin_gated() = 0;
 
@@ -35,8 +41,7 @@ class FramePacing {
   void schedule_swaps();  // called when the queue has changed
   void stop() { schedule_presentation_wakeup(false); }
   void delay_swap_begin(u64 time);
-  void on_host_asleep();
-  void on_wake_up_time();
+  void on_wake_up_time();  // called shortly before the time that was passed to set_wake_up_time()
   void on_frame_started();
   void on_frame_shown(u32 swap_id);
   bool is_adjacent_to_pause(u32 swap_id) const {
@@ -45,8 +50,17 @@ class FramePacing {
   // Returns the presentation time for a frame that the firmware creates.
   u64 submission_time(u32 intent, const SwapRequest* pending) const;
 
-  // In always-on mode, the next frame may be due much later, but new settings only take effect with a frame. These
-  // functions then create an additional frame. Call schedule_wake_up_frame() after waking the display for new settings.
+  // Functions for the time while the host is asleep in always-on mode.
+  void on_host_asleep();
+  void on_host_awake();
+  // Called when the host enables or disables the display. It may do this before on_host_awake() is called, which must not
+  // change the display again.
+  void on_host_request() { was_enabled_.reset(); }
+  void on_swap_completed();
+  // Must be triggered when this core wakes up.
+  UPInterruptEventSource& power_change_event() { return display_update_; }
+  // The next frame may be due much later, but new settings only take effect with a frame. These functions then create an
+  // additional frame. schedule_wake_up_frame() also switches the display on, and must be called before the change.
   void schedule_wake_up_frame();
   void brightness_changed();
 
@@ -55,7 +69,6 @@ class FramePacing {
   bool consume_pending_settings();  // returns whether the frame applies new settings
   void on_frame_failed();           // keeps the new settings for the next frame
   void on_no_frame_ready();  // called when no swap is ready; schedules a frame if there are new settings
-  bool has_pending_settings() const { return has_pending_settings_; }
   void frame_done(u64 time) { last_frame_time_ = time; }
   u64 last_frame_time() const { return last_frame_time_; }  // time of the last frame, in ticks
 
@@ -66,15 +79,22 @@ class FramePacing {
   void delayed_swap_begin() { display_.swap_begin_gated(); }
   void submit_wake_up_frame();
   bool is_next_frame_after_pause() const;
+  bool is_frame_due() const;
+  void update_display();
+  void keep_core_awake(bool on);
 
   Display& display_;
   const SwapQueue& queue_;
   ActivityHolds holds_;
   UPEventMonitor settings_frame_, delayed_begin_, wake_up_;
+  UPInterruptEventSource display_update_;
   // IDs of the last swap before the next long pause between frames, and of the first one after it.
   u32 last_before_pause_ = 0, first_after_pause_ = 0;
   u64 delayed_until_ = 0, last_frame_time_ = 0;
   bool has_pending_settings_ = false;  // there are settings that no frame has applied yet
+  bool holds_core_ = false;            // whether this core is kept awake
+  // Whether the display was enabled when the host went to sleep; empty while the host is awake.
+  std::optional<bool> was_enabled_;
 };
 
 }  // namespace GXV

@@ -21,12 +21,14 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
     while (SwapRequest* const request = queue.first()) queue.remove(*request);
   }
   bool aot_enabled() const override { return has_times; }
-  bool is_host_asleep() const override { return host_sleeps; }
-  bool has_timings() const override { return is_on; }
-  bool is_asleep() const override { return refreshes_itself; }
+  bool is_aot_active() const override { return host_sleeps; }
+  bool is_enabled() const override { return is_on; }
+  bool has_timings() const override { return has_power && is_on; }
+  bool is_asleep() const override { return has_power && !is_on; }
+  bool is_swap_pending() const override { return has_frame; }
+  void set_enabled(bool on) override { is_on = on; }
+  void keep_core_awake(bool on) override { is_held = on; }
   void set_wake_up_time(u64 time) override { wake_up = time; }
-  void sleep_until_next_frame() override { ++sleeps; }
-  void wake_for_frame() override { ++wakes; }
   GXVStatus submit_internal_swap(u32 intent) override {
     intents.push_back(intent);
     return GXV_OK;
@@ -43,6 +45,10 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
   void run(Action action) {
     workloop.runAction(action);
   }
+  void run(void (GXV::FramePacing::*operation)()) {  // also handles the events that follow
+    workloop.runAction([&] { (pacing.*operation)(); });
+    chip.run_for(kMs);
+  }
 
   NativeChip chip;
   NativeHost host;
@@ -51,9 +57,10 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
   GXV::SwapReports reports{[this] { return host_sleeps; }};
   GXV::SwapQueue queue{history, reports};
   GXV::FramePacing pacing{*this, queue};
-  bool has_times = true, host_sleeps = true, is_on = true, refreshes_itself = false;
+  bool has_times = true, host_sleeps = true, has_power = true, is_on = true, has_frame = false,
+       is_held = false;
   u64 wake_up = 0;
-  u32 sleeps = 0, wakes = 0, begins = 0;
+  u32 begins = 0;
   std::vector<u32> intents;
 };
 
@@ -111,28 +118,81 @@ TEST_F(FramePacing, LetsThePanelRefreshItselfDuringLongPauses) {
   run([&] { pacing.schedule_swaps(); });
   EXPECT_EQ(wake_up, due);
   for (const u32 id : {first, last}) {
-    EXPECT_EQ(sleeps, 0u);
+    EXPECT_TRUE(is_on);
     const Ref<SwapRequest> shown = queue.remove(*queue.find(id));
     run([&] { pacing.on_frame_shown(id); });
+    run(&GXV::FramePacing::on_swap_completed);
   }
-  EXPECT_EQ(sleeps, 1u);
+  EXPECT_FALSE(is_on);
   EXPECT_TRUE(pacing.is_adjacent_to_pause(far));
   EXPECT_FALSE(pacing.is_adjacent_to_pause(first));
 }
 
-// When the host goes to sleep, the panel may already refresh itself, because the host has disabled the display.
-TEST_F(FramePacing, WakesADisabledDisplayForFramesThatAreDue) {
+// When the host goes to sleep, the panel may already refresh itself, because the host has disabled the display. Frames are
+// still shown, but the display stays disabled afterwards.
+TEST_F(FramePacing, ShowsFramesOfADisplayThatTheHostHasDisabled) {
   is_on = false;
-  refreshes_itself = true;
   add(10);
-  run([&] { pacing.on_host_asleep(); });
-  EXPECT_EQ(wakes, 1u);
+  run(&GXV::FramePacing::on_host_asleep);
+  EXPECT_TRUE(is_on && is_held);  // this core stays awake until the frame is shown
   queue.remove(*queue.first());
   add(10'000);
-  run([&] { pacing.on_host_asleep(); });
-  EXPECT_EQ(wakes, 1u);
-  EXPECT_EQ(sleeps, 1u);
+  run(&GXV::FramePacing::on_swap_completed);
+  EXPECT_FALSE(is_on || is_held);
+  run(&GXV::FramePacing::on_host_asleep);
+  EXPECT_FALSE(is_on || is_held);
   EXPECT_EQ(wake_up, queue.first()->swap.presentation_time);
+  host_sleeps = false;
+  run(&GXV::FramePacing::on_host_awake);
+  EXPECT_FALSE(is_on || is_held);
+}
+
+TEST_F(FramePacing, PausesTheDisplayOnlyAfterTheCurrentFrame) {
+  has_frame = true;
+  run(&GXV::FramePacing::on_host_asleep);
+  EXPECT_TRUE(is_on);
+  has_frame = false;
+  run([&] { pacing.request_kpe(); });
+  run(&GXV::FramePacing::on_swap_completed);
+  EXPECT_TRUE(is_on);  // the new settings need another frame
+  run([&] { EXPECT_TRUE(pacing.consume_pending_settings()); });
+  run(&GXV::FramePacing::on_swap_completed);
+  EXPECT_FALSE(is_on);
+}
+
+TEST_F(FramePacing, DoesNotWaitForAFrameThatOnlyTheHostCanComplete) {
+  add(0);
+  queue.first()->swap.enabled = 1;  // the frame has a layer, which is not ready
+  run(&GXV::FramePacing::on_host_asleep);
+  EXPECT_FALSE(is_on || is_held);
+}
+
+// The host may select always-on mode while the display has no power. Disabling the display would end this mode.
+TEST_F(FramePacing, DoesNotChangeADisplayWithoutPower) {
+  has_power = false;
+  for (const bool has_due_frame : {false, true}) {
+    if (has_due_frame) add(10);
+    run(&GXV::FramePacing::on_host_asleep);
+    EXPECT_TRUE(is_on && !is_held) << has_due_frame;
+  }
+}
+
+TEST_F(FramePacing, EnablesTheDisplayAgainWhenTheHostWakesUp) {
+  run(&GXV::FramePacing::on_host_asleep);
+  EXPECT_FALSE(is_on);
+  host_sleeps = false;
+  run(&GXV::FramePacing::on_host_awake);
+  EXPECT_TRUE(is_on);
+  run(&GXV::FramePacing::on_wake_up_time);
+  EXPECT_TRUE(is_on);
+}
+
+TEST_F(FramePacing, KeepsTheStateThatTheHostRequestsAsSoonAsItIsAwake) {
+  run(&GXV::FramePacing::on_host_asleep);
+  host_sleeps = false;
+  run(&GXV::FramePacing::on_host_request);  // the host disables the display, which is already off
+  run(&GXV::FramePacing::on_host_awake);
+  EXPECT_FALSE(is_on);
 }
 
 TEST_F(FramePacing, BeginsAFrameShortlyBeforeItsPresentationTime) {
@@ -165,17 +225,19 @@ TEST_F(FramePacing, AddsAFrameForNewBrightnessIfTheNextIsNotDueSoon) {
   add(40);
   const auto change = [&] {
     intents.clear();
-    run([&] { pacing.schedule_wake_up_frame(); });
+    run(&GXV::FramePacing::schedule_wake_up_frame);
+    EXPECT_TRUE(is_on);
     chip.run_for(33 * kMs);
     return intents;
   };
   EXPECT_TRUE(change().empty());
   queue.remove(*queue.first());
   EXPECT_TRUE(change().empty());
-  EXPECT_EQ(sleeps, 1u);
+  EXPECT_FALSE(is_on);
   add(1'000);
   EXPECT_EQ(change(), std::vector<u32>{22});
   host_sleeps = false;  // while the host is awake, it creates the frames itself
+  is_on = true;
   EXPECT_TRUE(change().empty());
 }
 }  // namespace

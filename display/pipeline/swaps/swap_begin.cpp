@@ -121,7 +121,7 @@ void UnifiedPipeline::after_swap_complete(SwapRequest& request, bool is_shown, c
     for (const SwapInfoBlobV2& info : infos)
       if (!info.frame.is_left_out_of_histogram) reporters_->swap_done(info.frame.shown_time);
   report_completed_swap(request, is_shown, infos);
-  sleep_.on_swap_completed();
+  pacing_.on_swap_completed();
 }
 
 // --- When a frame is displayed ---------------------------------------------------------------------------------------
