@@ -152,11 +152,6 @@ GXVStatus UnifiedPipeline::set_brightness_level(u32 level) {
   return pipe_.properties.set(RuntimeProperty::brightnessLevel, level);
 }
 
-void UnifiedPipeline::setup_aot_watcher() {
-  if (!std::exchange(watches_brightness_, true))
-    properties().add_listener(RuntimeProperty::brightnessLevel, *this);
-}
-
 bool UnifiedPipeline::aot_enabled() const { return pipe_.properties.get(RuntimeProperty::enableAOT); }
 GXVStatus UnifiedPipeline::on_property_changed(RuntimeProperty, bool) {
   if (!is_always_on_ || video_->supports_always_on()) return GXV_OK;

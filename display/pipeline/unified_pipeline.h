@@ -20,7 +20,6 @@ class UnifiedPipeline final : public Gexpo,
                               GXV::DisplayPower::Display,
                               VideoInterface::Listener,
                               GXV::PropertyOwner,
-                              GXV::PropertyListener,
                               GXV::PanelLightUpSequence::Panel,
                               GXV::ExternalDisplay::Pipe {
  public:
@@ -180,8 +179,6 @@ class UnifiedPipeline final : public Gexpo,
     return Gexpo::submit_internal_swap(intent, pacing_.submission_time(intent, presenter_.pending()),
                                        waits_for_presentation_times());
   }
-  void setup_aot_watcher();
-  void on_property_set(GXV::RuntimeProperty) override { pacing_.brightness_changed(); }
   GXVStatus on_property_changed(GXV::RuntimeProperty, bool) override;
   void on_host_power_changed();
 
@@ -287,7 +284,6 @@ class UnifiedPipeline final : public Gexpo,
   GXV::UPInterruptEventSource host_power_;
   GXV::PanelLightUpSequence lighting_{*this};
   GXV::ExternalDisplay external_{workloop, *this};
-  bool watches_brightness_ = false;
   // Whether the panel has started and has received no picture yet; also written by other threads.
   bool is_panel_empty_ = false;
 

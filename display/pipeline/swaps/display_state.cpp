@@ -29,10 +29,7 @@ void UnifiedPipeline::await_pending_swap() {
 }
 
 void UnifiedPipeline::set_asleep(bool on) {
-  if (on) {
-    setup_aot_watcher();
-    pacing_.stop();
-  }
+  if (on) pacing_.stop();
   video_->set_always_on(on);
 }
 

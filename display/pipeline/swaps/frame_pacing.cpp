@@ -154,7 +154,8 @@ void FramePacing::submit_wake_up_frame() {
   display_update_.trigger();
 }
 
-void FramePacing::brightness_changed() {
+// Called when the brightness has changed. If the next frame is due much later, creates an additional one.
+void FramePacing::on_property_set(RuntimeProperty) {
   if (!display_.is_aot_active() || !is_next_frame_after_pause()) return;
   holds_.take_activity_hold(ActivityHolds::kBrightness);
   static_cast<void>(display_.submit_internal_swap(kWakeUpForBrightness));

@@ -9,10 +9,11 @@
 #include "display/framebuffer/swap_queue.h"
 #include "display/library/event_monitor.h"
 #include "display/pipeline/swaps/activity_holds.h"
+#include "display/registry/runtime_properties.h"
 
 namespace GXV {
 
-class FramePacing {
+class FramePacing final : PropertyListener {
  public:
   class Display {
    public:
@@ -35,6 +36,10 @@ class FramePacing {
 
   FramePacing(Display& display, const SwapQueue& queue) : display_(display), queue_(queue) {}
   void init(KSQ_workloop& workloop);
+  // Registers this object as a listener of the brightness. Must be called once.
+  void setup_aot_watcher(PropMgr& properties) {
+    properties.add_listener(RuntimeProperty::brightnessLevel, *this);
+  }
 
   // Functions for frames with presentation times. The host sends such frames in groups, with pauses in which this core
   // can sleep.
@@ -59,10 +64,9 @@ class FramePacing {
   void on_swap_completed();
   // Must be triggered when this core wakes up.
   UPInterruptEventSource& power_change_event() { return display_update_; }
-  // The next frame may be due much later, but new settings only take effect with a frame. These functions then create an
-  // additional frame. schedule_wake_up_frame() also switches the display on, and must be called before the change.
+  // Switches the display on for new settings. They only take effect with a frame, so this function creates an additional
+  // frame if the next one is due much later.
   void schedule_wake_up_frame();
-  void brightness_changed();
 
   // New settings are applied with the next frame. If the host sends none, the firmware creates one.
   void request_kpe();
@@ -78,6 +82,7 @@ class FramePacing {
   void schedule_presentation_wakeup(bool keeps_timer);
   void delayed_swap_begin() { display_.swap_begin_gated(); }
   void submit_wake_up_frame();
+  void on_property_set(RuntimeProperty) override;
   bool is_next_frame_after_pause() const;
   bool is_frame_due() const;
   void update_display();
