@@ -145,19 +145,11 @@ void UnifiedPipeline::keep_core_awake(bool on) {
   ignore(expert.requestPowerAssertion(on, expert));
 }
 
-bool UnifiedPipeline::is_aot_active() const { return is_always_on_ && !link_suspended && !link_resumed; }
-
 GXVStatus UnifiedPipeline::set_brightness_level(u32 level) {
   if (is_aot_active()) pacing_.schedule_wake_up_frame();
   return pipe_.properties.set(RuntimeProperty::brightnessLevel, level);
 }
 
-bool UnifiedPipeline::aot_enabled() const { return pipe_.properties.get(RuntimeProperty::enableAOT); }
-GXVStatus UnifiedPipeline::on_property_changed(RuntimeProperty, bool) {
-  if (!is_always_on_ || video_->supports_always_on()) return GXV_OK;
-  log_error("GXV: AOT not supported.\n");
-  return GXV_UNSUPPORTED;
-}
 void UnifiedPipeline::end_frame_pacing() {
   static_cast<void>(properties().set(RuntimeProperty::enableAOT, false));
 }

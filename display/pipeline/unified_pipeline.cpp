@@ -23,7 +23,6 @@ bool UnifiedPipeline::init_ignix() {
   workloop.init("gxv_driver", 16384, 16);
   swap_begin_.init<&UnifiedPipeline::swap_begin_gated>(*this, workloop);
   pacing_.init(workloop);
-  pacing_.setup_aot_watcher(properties());
   presenter_.init(workloop);
   headless_.init<&UnifiedPipeline::become_headless_gated>(*this, workloop);
   panel_start_.init<&UnifiedPipeline::on_panel_started_gated>(*this, workloop);

@@ -19,7 +19,6 @@ class UnifiedPipeline final : public Gexpo,
                               GXV::FramePacing::Display,
                               GXV::DisplayPower::Display,
                               VideoInterface::Listener,
-                              GXV::PropertyOwner,
                               GXV::PanelLightUpSequence::Panel,
                               GXV::ExternalDisplay::Pipe {
  public:
@@ -64,11 +63,8 @@ class UnifiedPipeline final : public Gexpo,
   bool update_display_temperature();
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
   bool set_timing_enabled(bool on);  // returns false if nothing has changed or the panel has no power
-  // Returns whether always-on mode is selected. In this mode, frames have presentation times, and the core sleeps
-  // between them.
-  bool aot_enabled() const override;
-  // Returns whether the host is asleep in always-on mode and accepts no calls.
-  bool is_aot_active() const override;
+  bool aot_enabled() const override { return pacing_.aot_enabled(); }
+  bool is_aot_active() const { return pacing_.is_aot_active(); }
   void end_frame_pacing() override;
   GXVStatus request_backlight_modulation(u32 on);
   GXVStatus set_brightness_correction(u32 factor);  // `factor` has 16 fractional bits
@@ -144,7 +140,7 @@ class UnifiedPipeline final : public Gexpo,
   bool is_next_swap_ready();
   // Returns whether swaps wait for their presentation times. The pipe receives such a frame only shortly before its
   // time, because it can't be withdrawn from the display's controller, and no other frame can overtake it.
-  bool waits_for_presentation_times() const { return is_always_on_ || pipe_.run_modes().is_normal(); }
+  bool waits_for_presentation_times() const { return aot_enabled() || pipe_.run_modes().is_normal(); }
   void retire_next_swap();
   void begin_next_swap();
   GXVStatus program_swap(GXV::SwapRequest& request, u32 frame_index, u8 (&planes)[4]) override;
@@ -170,6 +166,7 @@ class UnifiedPipeline final : public Gexpo,
   void measure_frame_duration(u64 now);
 
   // --- Deciding when a frame is created (frame_pacing.h) ------------------------------------------------------------
+  bool supports_always_on() const override { return video_->supports_always_on(); }
   bool is_enabled() const override { return power_.is_enabled(); }
   bool is_asleep() const override { return power_.is_asleep(); }
   void set_enabled(bool on) override { static_cast<void>(power_.set_display_state_gated({.enabled = on})); }
@@ -179,7 +176,6 @@ class UnifiedPipeline final : public Gexpo,
     return Gexpo::submit_internal_swap(intent, pacing_.submission_time(intent, presenter_.pending()),
                                        waits_for_presentation_times());
   }
-  GXVStatus on_property_changed(GXV::RuntimeProperty, bool) override;
   void on_host_power_changed();
 
   // --- Start --------------------------------------------------------------------------------------------------------
@@ -264,7 +260,7 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus on_mode_changed() override;
 
   GXV::UPPipe pipe_{*this};
-  GXV::Property<GXV::RuntimeProperty::enableAOT> is_always_on_{pipe_.properties, *this, false};
+  GXV::FramePacing pacing_{*this, pipe_.properties, swap_queue_};
   // These properties are only used by tools on the host.
   GXV::Property<GXV::RuntimeProperty::debugUInt32> debug_word_{pipe_.properties, 0};
   GXV::Property<GXV::RuntimeProperty::darkBoot> starts_dark_{pipe_.properties, false};
@@ -280,7 +276,6 @@ class UnifiedPipeline final : public Gexpo,
   bool boosts_performance_ = true;
   GXV::UPInterruptEventSource swap_begin_;
 
-  GXV::FramePacing pacing_{*this, swap_queue_};
   GXV::UPInterruptEventSource host_power_;
   GXV::PanelLightUpSequence lighting_{*this};
   GXV::ExternalDisplay external_{workloop, *this};

@@ -19,6 +19,12 @@ void FramePacing::init(KSQ_workloop& workloop) {
   display_update_.init<&FramePacing::update_display>(*this, workloop);
 }
 
+GXVStatus FramePacing::on_property_changed(RuntimeProperty, bool) {
+  if (!is_always_on_ || display_.supports_always_on()) return GXV_OK;
+  log_error("GXV: AOT not supported.\n");
+  return GXV_UNSUPPORTED;
+}
+
 // --- Frames with presentation times ----------------------------------------------------------------------------------
 
 void FramePacing::delay_swap_begin(u64 time) {
@@ -32,7 +38,7 @@ void FramePacing::delay_swap_begin(u64 time) {
 }
 
 void FramePacing::schedule_swaps() {
-  if (display_.aot_enabled()) schedule_presentation_wakeup(true);
+  if (is_always_on_) schedule_presentation_wakeup(true);
 }
 
 // Finds the first long pause between the presentation times of the queued frames, and lets the core sleep until the
@@ -58,7 +64,7 @@ void FramePacing::schedule_presentation_wakeup(bool keeps_timer) {
 }
 
 void FramePacing::on_frame_started() {
-  if (!display_.aot_enabled()) holds_.release_activity_hold(ActivityHolds::kUpcomingFrames);
+  if (!is_always_on_) holds_.release_activity_hold(ActivityHolds::kUpcomingFrames);
 }
 
 void FramePacing::on_frame_shown(u32 swap_id) {
@@ -71,7 +77,7 @@ void FramePacing::on_frame_shown(u32 swap_id) {
 // follow all queued frames. Wake-up frames, and all frames outside always-on mode, are due immediately.
 u64 FramePacing::submission_time(u32 intent, const SwapRequest* pending) const {
   u64 time = _ksq_timebase_now();
-  if (!display_.aot_enabled() || !SwapQueue::intent_shows_frame(intent) || intent == kWakeUpForBrightness ||
+  if (!is_always_on_ || !SwapQueue::intent_shows_frame(intent) || intent == kWakeUpForBrightness ||
       intent == kWakeUpForPresentation)
     return time;
   const auto follow = [&](const SwapRequest& request) {
@@ -98,7 +104,7 @@ bool FramePacing::is_frame_due() const {
 // While the host is asleep, the display is on while a frame is due or being shown, or new settings need a frame. Switching
 // it off waits until the current frame has been handled, so this function is only called by an event.
 void FramePacing::update_display() {
-  if (!display_.is_aot_active()) return;
+  if (!is_aot_active()) return;
   if (!display_.has_timings() && !display_.is_asleep()) return;  // the host has switched the display off
   if (!was_enabled_) was_enabled_ = display_.is_enabled();
   if (is_frame_due()) {
@@ -115,7 +121,7 @@ void FramePacing::keep_core_awake(bool on) {
 }
 
 void FramePacing::on_swap_completed() {
-  if (display_.is_aot_active()) display_update_.trigger();
+  if (is_aot_active()) display_update_.trigger();
 }
 
 void FramePacing::on_wake_up_time() {
@@ -147,7 +153,7 @@ void FramePacing::schedule_wake_up_frame() {
 }
 
 void FramePacing::submit_wake_up_frame() {
-  if (display_.is_aot_active() && is_next_frame_after_pause()) {
+  if (is_aot_active() && is_next_frame_after_pause()) {
     static_cast<void>(display_.submit_internal_swap(kWakeUpForPresentation));
     display_.swap_begin_gated();
   }
@@ -156,7 +162,7 @@ void FramePacing::submit_wake_up_frame() {
 
 // Called when the brightness has changed. If the next frame is due much later, creates an additional one.
 void FramePacing::on_property_set(RuntimeProperty) {
-  if (!display_.is_aot_active() || !is_next_frame_after_pause()) return;
+  if (!is_aot_active() || !is_next_frame_after_pause()) return;
   holds_.take_activity_hold(ActivityHolds::kBrightness);
   static_cast<void>(display_.submit_internal_swap(kWakeUpForBrightness));
   const SwapRequest* const next = queue_.first();

@@ -8,18 +8,17 @@
 
 #include "display/framebuffer/swap_queue.h"
 #include "display/library/event_monitor.h"
+#include "display/link/link.h"
 #include "display/pipeline/swaps/activity_holds.h"
 #include "display/registry/runtime_properties.h"
 
 namespace GXV {
 
-class FramePacing final : PropertyListener {
+class FramePacing final : PropertyOwner, PropertyListener {
  public:
   class Display {
    public:
-    // Whether always-on mode is selected: frames have presentation times, and the core sleeps between them.
-    virtual bool aot_enabled() const = 0;
-    virtual bool is_aot_active() const = 0;  // whether the host is asleep and always-on mode is selected
+    virtual bool supports_always_on() const = 0;
     virtual bool is_enabled() const = 0;
     virtual bool has_timings() const = 0;
     virtual bool is_asleep() const = 0;  // whether the panel refreshes itself, without timings
@@ -34,12 +33,17 @@ class FramePacing final : PropertyListener {
     ~Display() = default;
   };
 
-  FramePacing(Display& display, const SwapQueue& queue) : display_(display), queue_(queue) {}
-  void init(KSQ_workloop& workloop);
-  // Registers this object as a listener of the brightness. Must be called once.
-  void setup_aot_watcher(PropMgr& properties) {
-    properties.add_listener(RuntimeProperty::brightnessLevel, *this);
+  FramePacing(Display& display, PropMgr& properties, const SwapQueue& queue)
+      : display_(display), queue_(queue), is_always_on_(properties, *this, false) {
+    setup_aot_watcher(properties);
   }
+  void init(KSQ_workloop& workloop);
+
+  // Returns whether always-on mode is selected. In this mode, frames have presentation times, and the core sleeps
+  // between them.
+  bool aot_enabled() const { return is_always_on_; }
+  // Returns whether the host is asleep in always-on mode and accepts no calls.
+  bool is_aot_active() const { return is_always_on_ && !link_suspended && !link_resumed; }
 
   // Functions for frames with presentation times. The host sends such frames in groups, with pauses in which this core
   // can sleep.
@@ -82,7 +86,11 @@ class FramePacing final : PropertyListener {
   void schedule_presentation_wakeup(bool keeps_timer);
   void delayed_swap_begin() { display_.swap_begin_gated(); }
   void submit_wake_up_frame();
+  void setup_aot_watcher(PropMgr& properties) {
+    properties.add_listener(RuntimeProperty::brightnessLevel, *this);
+  }
   void on_property_set(RuntimeProperty) override;
+  GXVStatus on_property_changed(RuntimeProperty, bool) override;
   bool is_next_frame_after_pause() const;
   bool is_frame_due() const;
   void update_display();
@@ -90,6 +98,7 @@ class FramePacing final : PropertyListener {
 
   Display& display_;
   const SwapQueue& queue_;
+  Property<RuntimeProperty::enableAOT> is_always_on_;
   ActivityHolds holds_;
   UPEventMonitor settings_frame_, delayed_begin_, wake_up_;
   UPInterruptEventSource display_update_;

@@ -16,12 +16,13 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
     native_start_threads();
     workloop.init("pacing", 16384, 16);
     pacing.init(workloop);
+    set_always_on(true);
+    link_resumed = false;  // the host is asleep
   }
   ~FramePacing() override {
     while (SwapRequest* const request = queue.first()) queue.remove(*request);
   }
-  bool aot_enabled() const override { return has_times; }
-  bool is_aot_active() const override { return host_sleeps; }
+  bool supports_always_on() const override { return true; }
   bool is_enabled() const override { return is_on; }
   bool has_timings() const override { return has_power && is_on; }
   bool is_asleep() const override { return has_power && !is_on; }
@@ -35,6 +36,7 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
   }
   void swap_begin_gated() override { ++begins; }
 
+  void set_always_on(bool on) { EXPECT_EQ(properties.set(GXV::RuntimeProperty::enableAOT, on), GXV_OK); }
   u32 add(u64 delay) {  // `delay` until the frame is due, in milliseconds
     const Ref<SwapRequest> request = queue.start_swap(0);
     request->swap.presentation_time = _ksq_timebase_now() + delay * kTicks;
@@ -51,14 +53,13 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
   }
 
   NativeChip chip;
-  NativeHost host;
   UPWorkloop workloop;
   GXV::SwapHistory history;
-  GXV::SwapReports reports{[this] { return host_sleeps; }};
+  GXV::SwapReports reports{[] { return !link_resumed; }};
   GXV::SwapQueue queue{history, reports};
-  GXV::FramePacing pacing{*this, queue};
-  bool has_times = true, host_sleeps = true, has_power = true, is_on = true, has_frame = false,
-       is_held = false;
+  GXV::PropMgr properties;
+  GXV::FramePacing pacing{*this, properties, queue};
+  bool has_power = true, is_on = true, has_frame = false, is_held = false;
   u64 wake_up = 0;
   u32 begins = 0;
   std::vector<u32> intents;
@@ -142,7 +143,7 @@ TEST_F(FramePacing, ShowsFramesOfADisplayThatTheHostHasDisabled) {
   run(&GXV::FramePacing::on_host_asleep);
   EXPECT_FALSE(is_on || is_held);
   EXPECT_EQ(wake_up, queue.first()->swap.presentation_time);
-  host_sleeps = false;
+  link_resumed = true;
   run(&GXV::FramePacing::on_host_awake);
   EXPECT_FALSE(is_on || is_held);
 }
@@ -180,7 +181,7 @@ TEST_F(FramePacing, DoesNotChangeADisplayWithoutPower) {
 TEST_F(FramePacing, EnablesTheDisplayAgainWhenTheHostWakesUp) {
   run(&GXV::FramePacing::on_host_asleep);
   EXPECT_FALSE(is_on);
-  host_sleeps = false;
+  link_resumed = true;
   run(&GXV::FramePacing::on_host_awake);
   EXPECT_TRUE(is_on);
   run(&GXV::FramePacing::on_wake_up_time);
@@ -189,7 +190,7 @@ TEST_F(FramePacing, EnablesTheDisplayAgainWhenTheHostWakesUp) {
 
 TEST_F(FramePacing, KeepsTheStateThatTheHostRequestsAsSoonAsItIsAwake) {
   run(&GXV::FramePacing::on_host_asleep);
-  host_sleeps = false;
+  link_resumed = true;
   run(&GXV::FramePacing::on_host_request);  // the host disables the display, which is already off
   run(&GXV::FramePacing::on_host_awake);
   EXPECT_FALSE(is_on);
@@ -217,7 +218,7 @@ TEST_F(FramePacing, SchedulesItsOwnPicturesAfterThoseOfTheHost) {
   EXPECT_EQ(pacing.submission_time(3, nullptr), last + 1);
   EXPECT_LT(pacing.submission_time(kSettingsFrame, nullptr), last);
   EXPECT_LT(pacing.submission_time(kWakeUpForPresentation, nullptr), last);
-  has_times = false;
+  set_always_on(false);
   EXPECT_LT(pacing.submission_time(3, nullptr), last);
 }
 
@@ -236,7 +237,7 @@ TEST_F(FramePacing, AddsAFrameForNewBrightnessIfTheNextIsNotDueSoon) {
   EXPECT_FALSE(is_on);
   add(1'000);
   EXPECT_EQ(change(), std::vector<u32>{22});
-  host_sleeps = false;  // while the host is awake, it creates the frames itself
+  link_resumed = true;  // while the host is awake, it creates the frames itself
   is_on = true;
   EXPECT_TRUE(change().empty());
 }
