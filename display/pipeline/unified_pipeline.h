@@ -195,10 +195,6 @@ class UnifiedPipeline final : public Gexpo,
   // --- The host's numbered parameters (parameters.cpp) --------------------------------------------------------------
   GXVStatus apply_parameter(u32 id, std::span<const u64> values);
   GXVStatus set_edr_scale(u32 value);
-  GXVStatus set_vsh_measurement_phase(std::span<const u64> values);
-  GXVStatus set_panel_temperatures(const std::array<s32, 4>& temperatures);
-  GXVStatus set_compensations_enabled(std::span<const u64> switches);
-  GXVStatus reset_statistics(u32 group);
 
   // --- Switching on and off (display_state.cpp) ---------------------------------------------------------------------
   void await_pending_swap() override;
