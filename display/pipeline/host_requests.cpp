@@ -113,11 +113,6 @@ bool UnifiedPipeline::has_vsh_calibration() {
   return pipe_.vsh().load_calibration() == GXV_OK && power_.enabled() == 1;
 }
 
-void UnifiedPipeline::set_vsh_value(u32 value) {
-  log_error("GXV: Setting VSH value %u\n", value);
-  video_->set_vsh_value(value);
-}
-
 // Called when the host falls asleep or wakes up. After it has woken up, reports everything that has changed meanwhile.
 void UnifiedPipeline::on_host_power_changed() {
   if (!is_ready_) return;

@@ -86,7 +86,6 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level);
 
   bool has_timings() const override { return power_.has_timings(); }
-  void set_panel_access_by_controller(bool on) { video_->set_panel_access_by_controller(on); }
   VideoInterface& video_interface() override { return *video_; }
 
   // The following functions are called by the pipe.
@@ -122,10 +121,8 @@ class UnifiedPipeline final : public Gexpo,
 
   bool is_refreshing_panel() const { return timings_enabled_; }  // whether the pipe is refreshing the panel
   bool is_changing_mode() const { return external_.is_changing_mode(); }
-  bool is_panel_ready() const { return video_->is_link_ready(); }
   // Returns false if the host controls the panel itself, or if the display has not been started yet.
   bool lights_panel() const { return video_->requires_light_up_call(); }
-  void set_vsh_value(u32 value);  // sets the panel's supply voltage
 
   void add_frame_info(const FrameInfo& info) { frame_info_.add(info); }
 

@@ -142,7 +142,7 @@ bool UPPipe::is_idle() const { return stream.read<PipeStatus>().busy == 0; }
 u32 UPPipe::restart_frame_index() { return frame_index_ = stream.readDirect<FrameStatus>().frame; }
 void UPPipe::request_kpe() { framebuffer_.request_kpe(); }
 bool UPPipe::is_changing_mode() const { return framebuffer_.is_changing_mode(); }
-bool UPPipe::is_panel_off() const { return framebuffer_.lights_panel() && !framebuffer_.is_panel_ready(); }
+bool UPPipe::is_panel_off() const { return framebuffer_.lights_panel() && !is_panel_ready(); }
 bool UPPipe::read_node_u32_array(const char* name, std::span<u32> values) {
   return framebuffer_.read_node_u32_array(name, values);
 }
@@ -174,9 +174,14 @@ BrightnessLimits UPPipe::get_bright_extrema() {
   };
   return {measured("lMinPanel"), measured("lMaxPanel")};
 }
-bool UPPipe::is_panel_ready() const { return framebuffer_.is_panel_ready(); }
-void UPPipe::set_vsh_value(u32 value) { framebuffer_.set_vsh_value(value); }
-void UPPipe::set_panel_access_by_controller(bool on) { framebuffer_.set_panel_access_by_controller(on); }
+bool UPPipe::is_panel_ready() const { return framebuffer_.video_interface().is_link_ready(); }
+void UPPipe::set_vsh_value(u32 value) {
+  log_error("GXV: Setting VSH value %u\n", value);
+  framebuffer_.video_interface().set_vsh_value(value);
+}
+void UPPipe::set_panel_access_by_controller(bool on) {
+  framebuffer_.video_interface().set_panel_access_by_controller(on);
+}
 void UPPipe::enable_vsh_measurement(bool on) {
   framebuffer_.video_interface().enable_vsh_measurement(on);
   histogram_.request_histogram_for_measurement(on);
