@@ -101,16 +101,18 @@ bool FramePacing::is_frame_due() const {
   return wake_up_.is_armed() || (next && next->is_ready() && !is_next_frame_after_pause());
 }
 
-// While the host is asleep, the display is on while a frame is due or being shown, or new settings need a frame. Switching
-// it off waits until the current frame has been handled, so this function is only called by an event.
+// While the host is asleep, the display and this core are only on while a frame is due or being shown, or new settings
+// need a frame. Switching the display off waits until the current frame has been handled, so this function is only called
+// by an event.
 void FramePacing::update_display() {
+  if (link_resumed) restore_display();
   if (!is_aot_active()) return;
   if (!display_.has_timings() && !display_.is_asleep()) return;  // the host has switched the display off
   if (!was_enabled_) was_enabled_ = display_.is_enabled();
-  if (is_frame_due()) {
+  if (is_frame_due() || is_in_use()) {
     keep_core_awake(true);
     if (display_.is_asleep()) display_.set_enabled(true);
-  } else if (!display_.is_swap_pending() && !has_pending_settings_) {
+  } else {
     display_.set_enabled(false);
     keep_core_awake(false);
   }
@@ -121,7 +123,7 @@ void FramePacing::keep_core_awake(bool on) {
 }
 
 void FramePacing::on_swap_completed() {
-  if (is_aot_active()) display_update_.trigger();
+  if (is_aot_active() || was_enabled_) display_update_.trigger();
 }
 
 void FramePacing::on_wake_up_time() {
@@ -138,11 +140,17 @@ void FramePacing::on_host_asleep() {
   display_update_.trigger();
 }
 
-// Enables the display again, unless the host itself has disabled it.
 void FramePacing::on_host_awake() {
-  if (std::exchange(was_enabled_, std::nullopt).value_or(false) && !display_.is_enabled())
-    display_.set_enabled(true);
+  restore_display();
   keep_core_awake(false);  // while the host is awake, the host itself keeps the core awake
+}
+
+// Enables or disables the display, as the host has left it. A display that is only on for a frame is disabled after this
+// frame: on_swap_completed() leads to another call of this function.
+void FramePacing::restore_display() {
+  if (!was_enabled_ || (!*was_enabled_ && is_in_use())) return;
+  const bool on = *std::exchange(was_enabled_, std::nullopt);
+  if (display_.is_enabled() != on) display_.set_enabled(on);
 }
 
 // A panel that refreshes itself only receives its brightness and other settings when its link starts again.

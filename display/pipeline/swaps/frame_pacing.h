@@ -93,7 +93,12 @@ class FramePacing final : PropertyOwner, PropertyListener {
   GXVStatus on_property_changed(RuntimeProperty, bool) override;
   bool is_next_frame_after_pause() const;
   bool is_frame_due() const;
+  // Returns whether the display is on and shows a frame, or needs another one for new settings.
+  bool is_in_use() const {
+    return display_.has_timings() && (display_.is_swap_pending() || has_pending_settings_);
+  }
   void update_display();
+  void restore_display();
   void keep_core_awake(bool on);
 
   Display& display_;
@@ -107,7 +112,7 @@ class FramePacing final : PropertyOwner, PropertyListener {
   u64 delayed_until_ = 0, last_frame_time_ = 0;
   bool has_pending_settings_ = false;  // there are settings that no frame has applied yet
   bool holds_core_ = false;            // whether this core is kept awake
-  // Whether the display was enabled when the host went to sleep; empty while the host is awake.
+  // Whether the display was enabled when the host went to sleep; empty once the host controls it again.
   std::optional<bool> was_enabled_;
 };
 

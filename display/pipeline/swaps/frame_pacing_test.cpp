@@ -151,14 +151,14 @@ TEST_F(FramePacing, ShowsFramesOfADisplayThatTheHostHasDisabled) {
 TEST_F(FramePacing, PausesTheDisplayOnlyAfterTheCurrentFrame) {
   has_frame = true;
   run(&GXV::FramePacing::on_host_asleep);
-  EXPECT_TRUE(is_on);
+  EXPECT_TRUE(is_on && is_held);
   has_frame = false;
   run([&] { pacing.request_kpe(); });
   run(&GXV::FramePacing::on_swap_completed);
   EXPECT_TRUE(is_on);  // the new settings need another frame
   run([&] { EXPECT_TRUE(pacing.consume_pending_settings()); });
   run(&GXV::FramePacing::on_swap_completed);
-  EXPECT_FALSE(is_on);
+  EXPECT_FALSE(is_on || is_held);
 }
 
 TEST_F(FramePacing, DoesNotWaitForAFrameThatOnlyTheHostCanComplete) {
@@ -186,6 +186,23 @@ TEST_F(FramePacing, EnablesTheDisplayAgainWhenTheHostWakesUp) {
   EXPECT_TRUE(is_on);
   run(&GXV::FramePacing::on_wake_up_time);
   EXPECT_TRUE(is_on);
+}
+
+// If the host enables the display before the frame has ended, it stays on.
+TEST_F(FramePacing, DisablesTheDisplayAgainIfTheHostWakesUpDuringAFrame) {
+  for (const bool enables : {false, true}) {
+    is_on = link_resumed = false;
+    add(10);
+    run(&GXV::FramePacing::on_host_asleep);
+    queue.remove(*queue.first());
+    has_frame = link_resumed = true;
+    run(&GXV::FramePacing::on_host_awake);
+    EXPECT_TRUE(is_on);
+    if (enables) run(&GXV::FramePacing::on_host_request);
+    has_frame = false;
+    run(&GXV::FramePacing::on_swap_completed);
+    EXPECT_EQ(is_on, enables);
+  }
 }
 
 TEST_F(FramePacing, KeepsTheStateThatTheHostRequestsAsSoonAsItIsAwake) {
