@@ -46,7 +46,7 @@ IoStatus BEVGeneralizedRangingJob::stop_session() {
   }
   state_ = State::stopped;
   if (next_session_ == NextSession::restart) return IoStatus::ok;
-  has_unreported_end_ = false;
+  postponed_end_.reset();
   RHUNE_LOG("[GR] had no task, so reporting stopped. Tkt: %d", request.ticket);
   publish_event(RhuneJobEvent::stopped, 0);
   return IoStatus::ok;

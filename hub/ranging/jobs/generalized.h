@@ -112,8 +112,6 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   std::optional<u16> interval_;  // in milliseconds
   u64 last_activity_ = 1, last_data_ = 0, missed_cycles_ = 0;
   NextSession next_session_ = NextSession::none;
-  // The last session has ended only to restart. The host is notified of its end if the radio refuses the restart.
-  bool has_unreported_end_ = false;
   SessionUpdate update_;
 
   // The host can request a subrate, so that the session measures less often. Each session begins at the full rate (0).

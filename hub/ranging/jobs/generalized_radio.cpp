@@ -10,7 +10,6 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& 
       if (!response.status) {
         RHUNE_LOG("[GR] RngEnbl success. State=Running. Tkt: %d", request.ticket);
         state_ = State::running;
-        has_unreported_end_ = false;
         return IoStatus::ok;
       }
       return handle_rejected_start(response);
@@ -39,11 +38,8 @@ IoStatus BEVGeneralizedRangingJob::handle_rejected_start(const RhunePacketRecord
     RHUNE_ERROR("[GR] RngEnbl failed with %x. Scheduling restart. Tkt: %d", response.status, request.ticket);
   else
     RHUNE_ERROR("[GR] RngEnbl failed. Err: 0x%X Tkt: %d", response.status, request.ticket);
-  next_session_ = comes_again ? NextSession::restart : NextSession::none;
   ignore(remove_rejected_session(response.session, "[GR] Failed to cleanup task"));
-  if (comes_again) return scheduleRestart("RngRsp");
-  if (std::exchange(has_unreported_end_, false)) report_end();
-  return IoStatus::error;
+  return comes_again ? scheduleRestart("RngRsp") : IoStatus::error;
 }
 
 IoStatus BEVGeneralizedRangingJob::handleRangeResult(const RangeMeasurement& measurement) {
@@ -79,7 +75,7 @@ IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& 
   }
   if (is_wanted) state_ = has_completed ? State::stopped : State::waiting_for_trigger;
   if (next_session_ == NextSession::restart)
-    has_unreported_end_ = true;
+    postpone_end(reason);
   else if (has_completed || !is_wanted)
     report_end();
   return context_.scheduler.cleanupCompletedTask(event.session);
@@ -139,7 +135,7 @@ void BEVGeneralizedRangingJob::on_session_lost(RhuneSchedulerTask& task) {
   if (task.is_wanted()) next_session_ = NextSession::restart;
   end_session();
   if (next_session_ != NextSession::restart) return report_end();
-  has_unreported_end_ = true;
+  postpone_end(kRadioCompleted);
   if (!task.is_wanted()) return;
   state_ = State::waiting_for_trigger;
   ignore(finalizeRestart());

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "common/bytes.h"
 #include "hub/ranging/log.h"
 
 BEVRhuneJob::BEVRhuneJob(const ServiceRequest& request, const JobContext& context)
@@ -85,6 +86,12 @@ IoStatus BEVRhuneJob::remove_rejected_session(u16 session, const char* message) 
   return status;
 }
 
+void BEVRhuneJob::report_postponed_end(u16 session) {
+  if (!postponed_end_ || context_.scheduler.find(*this)) return;
+  const RangeCompleteEvent end{.session = session, .reason = *postponed_end_};
+  ignore(handleRangeComplete(RhunePacketRecord::of(bytes_of(end))));
+}
+
 IoStatus BEVRhuneJob::end_session(const RhunePacketRecord& event, const char* log_prefix) {
   const u16 reason = event.at<u16>(24);
   is_ranging_ = false;
@@ -161,6 +168,7 @@ IoStatus BEVRhuneJob::check_stop_response(const RhunePacketRecord& response) {
 void BEVRhuneJob::publish_event(RhuneJobEvent::Event event, u8 reason) {
   const RhuneJobEvent record{.ticket = request.ticket, .event = event, .reason = reason};
   missed_event_.reset();
+  if (event == RhuneJobEvent::ended) postponed_end_.reset();
   if (!context_.delegate.is_host_awake()) missed_event_ = record;
   publish(HostReportKind::job_event, record);
 }

@@ -57,9 +57,15 @@ class BEVRhuneJob {
   virtual IoStatus handle_subrate_response(const RhunePacketRecord&) { return IoStatus::not_found; }
   virtual IoStatus handle_subrate_event(const RhunePacketRecord&) { return IoStatus::not_found; }
 
+  // Called when a session has ended, but the host is not notified, because the job continues with another session.
+  // `reason` is a RadioStatus.
+  void postpone_end(u16 reason) { postponed_end_ = reason; }
+  // Called when the radio has refused a command. Notifies the host of a postponed end if the job has no session left.
+  void report_postponed_end(u16 session);
+
   // The scheduler calls the following functions.
   virtual void taskInvalidated(RhuneSchedulerTask&) { is_ranging_ = false; }  // the task will be deleted
-  virtual void onTaskRunning(RhuneSchedulerTask&) {}
+  void onTaskRunning(RhuneSchedulerTask&) { postponed_end_.reset(); }  // the radio has started the session
   // Called when the radio has restarted, and will therefore not report the end of the task's session.
   virtual void on_session_lost(RhuneSchedulerTask&) {
     publish_event(RhuneJobEvent::ended, RhuneJobEvent::other);
@@ -114,6 +120,8 @@ class BEVRhuneJob {
 
   const JobContext context_;
   bool is_ranging_ = false;
+  // The radio's reason for the end of the last session, if the host has not been notified of it yet.
+  std::optional<u16> postponed_end_;
 
  private:
   u32 coexistence_ticket_ = BasebandCoexState::kNoTicket;

@@ -102,7 +102,10 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   // Handles the end of a session. The host is only notified when no other session of the job remains.
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
     const RhuneJobEvent::Reason reason = to_end_reason(event.session, event.at<u16>(24));
-    if (is_last_task()) publish_event(RhuneJobEvent::ended, reason);
+    if (is_last_task())
+      publish_event(RhuneJobEvent::ended, reason);
+    else
+      postpone_end(event.at<u16>(24));
     return context_.scheduler.cleanupCompletedTask(event.session);
   }
 

@@ -122,6 +122,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_session_response(RhuneSchedulerTask& ta
   const IoStatus status = scheduler_.complete_command(task, id, record.status);
   if (!is_awaited) return status;
   const IoStatus judged = job ? job->handleRangeResponse(record) : IoStatus::ok;
+  if (job && record.status) job->report_postponed_end(record.session);
   if (!job && enables_ranging(id)) {
     RHUNE_ERROR("RngEnblRsp|No job matches ticket id: %d", ticket);
     if (record.status) RHUNE_ERROR("RngEnblRsp|Failed, w/no job. Cleanup task. Tkt: %d", ticket);
@@ -307,7 +308,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_completion(const RhunePacketRecord& rec
   if (task->is_starting() && task->session != RhuneSchedulerTask::SessionState::none) {
     RHUNE_LOG("RngCmplt| Session %d has started anew.", record.session);
     task->session = RhuneSchedulerTask::SessionState::none;  // only the previous session has ended
-    task->unreported_end = record.at<u16>(24);
+    if (task->owner) task->owner->postpone_end(record.at<u16>(24));
     return IoStatus::ok;
   }
   if (task->owner) return task->owner->handleRangeComplete(record);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "common/bytes.h"
 #include "hub/ranging/jobs/job.h"
 #include "hub/ranging/log.h"
 
@@ -182,7 +181,6 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
   task.pending_command.reset();
   if (is_start && !status) {
     task.session = SessionState::ranging;
-    task.unreported_end = 0;
   } else if (is_start) {
     task.target = DesiredState::none;
     if (!task.owner) ignore(remove_rejected_task(task.id));  // the task has no job that could remove it
@@ -241,11 +239,8 @@ IoStatus RhuneScheduler::cleanupCompletedTask(u32 session) {
 }
 
 IoStatus RhuneScheduler::remove_rejected_task(u32 session) {
-  RhuneSchedulerTask* const task = find(session);
-  if (task && task->session != SessionState::none) return IoStatus::ok;
-  if (!task || !task->owner || !task->unreported_end) return cleanupCompletedTask(session);
-  const RangeCompleteEvent end{.session = task->id, .reason = task->unreported_end};
-  return task->owner->handleRangeComplete(RhunePacketRecord::of(bytes_of(end)));
+  const RhuneSchedulerTask* const task = find(session);
+  return task && task->session != SessionState::none ? IoStatus::ok : cleanupCompletedTask(session);
 }
 
 void RhuneScheduler::resetAllTasks() {

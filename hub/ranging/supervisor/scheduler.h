@@ -35,8 +35,6 @@ struct RhuneSchedulerTask {
   SessionState session = SessionState::none;
   DesiredState target = DesiredState::none;
   std::optional<u32> pending_command;  // the command that the radio has not answered yet
-  // Why the previous session with this number ended, if the host was not notified because of the pending restart.
-  u16 unreported_end = 0;
   u32 session_type = 0;
   u64 start = 0;  // start time in ticks of the radio
   std::array<u8, sizeof ServiceRequest::range_enable> range_enable{};
@@ -93,8 +91,7 @@ class RhuneScheduler {
   void handle_active_session(RhuneSchedulerTask& task);
   IoStatus cleanupCompletedTask(u32 session);
   // Removes the task of a session that the radio has refused to start. If the radio has not ended the previous session
-  // with this number yet, the task remains until the radio's final event. If the event came before the refusal, the job
-  // handles it now.
+  // with this number yet, the task remains until the radio's final event.
   IoStatus remove_rejected_task(u32 session);
   // Must be called when the radio has restarted, and therefore has no sessions any more.
   void resetAllTasks();

@@ -111,9 +111,9 @@ TEST_F(RangingFailures, ALateAnswerDoesNotConfirmTheNextSession) {
   EXPECT_EQ(radio.session_count(), 1u);
 }
 
-// The radio refuses to start a session again until its last cycle is complete.
+// The radio refuses to start a session again until its last cycle is complete. This cycle fails.
 TEST_F(RangingFailures, TheEndOfASessionIsReportedDespiteALateRefusalToRestartIt) {
-  radio.end_delay = 80 * soc::kMillisecond;
+  radio.end_delay = 200 * soc::kMillisecond;
   radio.lateness = 90 * soc::kMillisecond;
   EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeerSessionKind), IoStatus::ok);
   EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
@@ -123,6 +123,24 @@ TEST_F(RangingFailures, TheEndOfASessionIsReportedDespiteALateRefusalToRestartIt
   inject_fault(kStartPeer, Fault::late);
   EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
   run(5);
+  events();
+  receive_from_radio(RangeCompleteEvent{.session = 0, .reason = kRadioSyncTimeout});
+  run(100);
+  EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::ended, RhuneJobEvent::sync_timeout}}));
+}
+
+// The responder's only session ends while another one is starting, which the radio then refuses.
+TEST_F(RangingFailures, TheEndOfTheLastSessionIsReportedAfterARefusal) {
+  allow({5, 6});
+  EXPECT_EQ(ranging.request(Ranging::responder_request(1, Ranging::kSharedKeySessionKind)), IoStatus::ok);
+  EXPECT_EQ(ranging.simulate_advertisement(true, 5, kSharing), IoStatus::ok);
+  run(50);
+  radio.lateness = 50 * soc::kMillisecond;
+  radio.refuses_with = 5;
+  inject_fault(kEnablePointToShareRanging, Fault::late);
+  EXPECT_EQ(ranging.simulate_advertisement(true, 6, kSharing), IoStatus::ok);
+  run(5);
+  radio.end_sessions();
   events();
   run(100);
   EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::ended, RhuneJobEvent::completed}}));

@@ -813,16 +813,20 @@ TEST_F(RangingTest, ReportsTheMeasurementRateAfterItCouldNotBeRestored) {
   EXPECT_EQ(subrate_report_count(), 3);
 }
 
-// The radio ends the session because the other device is out of range. The session continues when it has returned.
+// The radio ends the session because the other device is out of range. The session continues when it has returned, but
+// the radio refuses the first attempt.
 TEST_F(RangingTest, AContinuedSessionKeepsItsMeasurementRate) {
   range_after_advertisement(general(3));
   set_subrate(3, 1);
   run(300);
   const RangeCompleteEvent end{.session = 0, .reason = kRadioSyncTimeout};
   receive_from_radio(end);
-  ranging.others.clear();
-  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
-  run(300);
+  for (const u16 refusal : {5, 0}) {
+    machine.board.ranging_radio.refuses_with = refusal;
+    ranging.others.clear();
+    EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+    run(300);
+  }
   EXPECT_EQ(subrate_report_count(), 1);
   ranging.ranges.clear();
   run(2'000);
