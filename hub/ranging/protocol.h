@@ -85,6 +85,7 @@ struct [[gnu::packed]] ServiceRequest {
   u8 reserved3[16];
   u8 range_enable[84];
 
+  bool is_generalized() const { return kind <= max_generalized_mode; }
   u8 byte(u32 offset) const { return reinterpret_cast<const u8*>(this)[offset]; }
   u32 uwb_session() const {
     u32 session;

@@ -14,9 +14,6 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   IoStatus startJob(const RangingTrigger& trigger) override;
   IoStatus stopJob() override;
   IoStatus updateSessionData(const SessionData& data) override;
-  IoStatus clearSessionData() override {
-    return updateSessionData({.ticket = request.ticket, .length = 0, .data = {}});
-  }
   IoStatus throttleSubrate(u8 subrate) override;
   void resend_missed_event() override;
   bool isRanging() const override { return state_ == State::starting || state_ == State::running; }
@@ -36,9 +33,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   IoStatus handleMSFComplete(const RhunePacketRecord& event, u64) override {
     return handle_cycle_end(event, 35, event.status == kRadioOk);
   }
-  void handle_update_response(const RhunePacketRecord& response) override;
   bool handle_update_complete(const RhunePacketRecord& event) override;
-  IoStatus handle_subrate_response(const RhunePacketRecord& response) override;
   IoStatus handle_subrate_event(const RhunePacketRecord& event) override;
   void taskInvalidated(RhuneSchedulerTask& task) override;
   void on_session_lost(RhuneSchedulerTask& task) override;
@@ -82,6 +77,8 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   bool schedule_session(RhuneSchedulerTask& task, u64 start, u32 uncertainty);
 
   IoStatus handle_rejected_start(const RhunePacketRecord& response);
+  void handle_update_response(const RhunePacketRecord& response);
+  IoStatus handle_subrate_response(const RhunePacketRecord& response);
   // Stops the session. If this succeeds, `state_` is `stopped`, or `stopping` until the radio has stopped the session.
   IoStatus stop_session();
   void end_session();
@@ -94,6 +91,9 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   void restore_subrate();
   void report_failed_update(const char* source, u16 status);  // `source` is for the log
   IoStatus handle_cycle_end(const RhunePacketRecord& event, u32 interval_at, bool has_interval);
+  IoStatus clearSessionData() {
+    return updateSessionData({.ticket = request.ticket, .length = 0, .data = {}});
+  }
   void publish_subrate(SubrateEvent event_type, const auto&... details) {
     reported_subrate_ = context_.delegate.is_host_awake() ? std::optional(subrate_) : std::nullopt;
     publish(HostReportKind::subrate, request.ticket, interval_.value_or(0), subrate_, event_type, details...);

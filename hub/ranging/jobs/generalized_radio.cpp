@@ -17,6 +17,8 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& 
       if (response.status)
         RHUNE_ERROR("[GR] update app pld failed. Err: 0x%04X. Tkt: %d", response.status, request.ticket);
       return IoStatus::ok;
+    case kUpdateGeneralizedSession: handle_update_response(response); return IoStatus::ok;
+    case kRadioSubrate: return handle_subrate_response(response);
     case kDisableRanging:
       if (state_ != State::stopping)
         RHUNE_ERROR("[GR] RngDsbl wrong state [%s]. Tkt: %d", state_name(), request.ticket);

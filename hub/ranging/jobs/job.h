@@ -32,7 +32,6 @@ class BEVRhuneJob {
   virtual IoStatus startJob(const RangingTrigger&) { return IoStatus::not_found; }
   virtual IoStatus stopJob();
   virtual IoStatus updateSessionData(const SessionData&) { return IoStatus::unsupported; }
-  virtual IoStatus clearSessionData() { return IoStatus::unsupported; }
   virtual IoStatus throttleSubrate(u8) { return IoStatus::not_found; }
   virtual void report_statistics(u8 /*reason*/) {}
   virtual void allowlistDidChange() {}
@@ -50,11 +49,9 @@ class BEVRhuneJob {
   virtual IoStatus handleResponderBlockComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
 
   virtual void on_update_finished() {}
-  virtual void handle_update_response(const RhunePacketRecord&) {}
   // Handles the radio's message that a session update has ended. A job requests an update when an advertisement arrives
   // while its session is running. Returns whether this job had requested the update.
   virtual bool handle_update_complete(const RhunePacketRecord&) { return false; }
-  virtual IoStatus handle_subrate_response(const RhunePacketRecord&) { return IoStatus::not_found; }
   virtual IoStatus handle_subrate_event(const RhunePacketRecord&) { return IoStatus::not_found; }
 
   // Called when a session has ended, but the host is not notified, because the job continues with another session.

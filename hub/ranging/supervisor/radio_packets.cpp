@@ -80,19 +80,17 @@ void VelkoBEVRhuneSupervisor::report_response_error(const RhunePacketRecord& rec
                .arguments = {record.id(), argument}});
 }
 
-// Handles a response to a command that changes a running session.
+// Handles a response to a command that changes a running session. Only generalized sessions have such commands.
 void VelkoBEVRhuneSupervisor::handle_session_change_response(const RhunePacketRecord& record) {
-  const u32 id = record.id();
   BEVRhuneJob* const job = find_job(record.session);
-  if (id == kUpdateGeneralizedSession) {
-    if (!scheduler_.find(record.session)) return report_response_error(record, RangingErrorDetail::not_found);
-    if (job) job->handle_update_response(record);
-    return;
+  if (job && job->request.is_generalized()) {
+    if (job->handleRangeResponse(record) != IoStatus::ok)
+      report_response_error(record, RangingErrorDetail::none);
+  } else if (record.id() != kUpdateGeneralizedSession) {
+    report_response_error(record, RangingErrorDetail::none);
+  } else if (!scheduler_.find(record.session)) {
+    report_response_error(record, RangingErrorDetail::not_found);
   }
-  const IoStatus status = !job                  ? IoStatus::not_found
-                          : id == kRadioSubrate ? job->handle_subrate_response(record)
-                                                : job->handleRangeResponse(record);
-  if (status != IoStatus::ok) report_response_error(record, RangingErrorDetail::none);
 }
 
 void VelkoBEVRhuneSupervisor::handle_start_or_stop_response(const RhunePacketRecord& record) {
@@ -248,8 +246,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_session_event(u32 id, const RhunePacket
       return IoStatus::ok;
     default: break;
   }
-  if (!task->owner || (is_generalized_session_event(id) &&
-                       task->owner->request.kind > ServiceRequest::max_generalized_mode)) {
+  if (!task->owner || (is_generalized_session_event(id) && !task->owner->request.is_generalized())) {
     log_missing_job(id, ticket);
     return IoStatus::not_found;
   }
