@@ -70,7 +70,7 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
     return check_measurement(status, "#fira ");
   }
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
-    return end_standard_session(event, "#fira");
+    return report_standard_end(event, "#fira");
   }
 
   IoStatus handleInitiatorBlockComplete(const RhunePacketRecord& event, u64 size) override {

@@ -80,7 +80,7 @@ IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& 
     postpone_end(reason);
   else if (has_completed || !is_wanted)
     report_end();
-  return context_.scheduler.cleanupCompletedTask(event.session);
+  return IoStatus::ok;
 }
 
 IoStatus BEVGeneralizedRangingJob::handleSSFComplete(const RhunePacketRecord& event, u64) {

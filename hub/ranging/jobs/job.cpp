@@ -92,9 +92,8 @@ void BEVRhuneJob::report_postponed_end(u16 session) {
   ignore(handleRangeComplete(RhunePacketRecord::of(bytes_of(end))));
 }
 
-IoStatus BEVRhuneJob::end_session(const RhunePacketRecord& event, const char* log_prefix) {
+IoStatus BEVRhuneJob::report_end(const RhunePacketRecord& event, const char* log_prefix) {
   const u16 reason = event.at<u16>(24);
-  is_ranging_ = false;
   switch (reason) {
     case kRadioCompleted:
       RHUNE_LOG("%s ErrorSessionCompleted. Ticket %d", log_prefix, request.ticket);
@@ -108,15 +107,13 @@ IoStatus BEVRhuneJob::end_session(const RhunePacketRecord& event, const char* lo
       RHUNE_LOG("%s RhuneFWErrorCode %d for ticket %d", log_prefix, reason, request.ticket);
       publish_event(RhuneJobEvent::ended, RhuneJobEvent::other);
   }
-  return context_.scheduler.cleanupCompletedTask(event.session);
+  return IoStatus::ok;
 }
 
-IoStatus BEVRhuneJob::end_standard_session(const RhunePacketRecord& event, const char* log_prefix) {
+IoStatus BEVRhuneJob::report_standard_end(const RhunePacketRecord& event, const char* log_prefix) {
   const u16 reason = event.at<u16>(24);
-  is_ranging_ = false;
   if (!is_known_radio_status(reason)) {
     RHUNE_LOG("%s unknown reason: %u", log_prefix, reason);
-    ignore(context_.scheduler.cleanupCompletedTask(event.session));
     return IoStatus::unknown;
   }
   const auto fail = [&](const char* what, RhuneJobEvent::Reason host_reason) {
@@ -135,7 +132,7 @@ IoStatus BEVRhuneJob::end_standard_session(const RhunePacketRecord& event, const
       RHUNE_ERROR("%s RhuneFWErrorCode 0x%u for ticket %d", log_prefix, reason, request.ticket);
       publish_event(RhuneJobEvent::ended, RhuneJobEvent::other);
   }
-  return context_.scheduler.cleanupCompletedTask(event.session);
+  return IoStatus::ok;
 }
 
 // Logs failed measurements. Cycles without a measurement are common, and are therefore only logged in verbose mode.

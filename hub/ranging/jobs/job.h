@@ -42,6 +42,7 @@ class BEVRhuneJob {
   // These functions handle messages of the radio about the job's session.
   virtual IoStatus handleRangeResponse(const RhunePacketRecord& response);
   virtual IoStatus handleRangeResult(const RangeMeasurement&) { return IoStatus::ok; }
+  // Handles the end of a session. Its task will be deleted afterwards.
   virtual IoStatus handleRangeComplete(const RhunePacketRecord& event) = 0;
   virtual IoStatus handleSSFComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
   virtual IoStatus handleMSFComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
@@ -98,10 +99,10 @@ class BEVRhuneJob {
   // kind in the log. check_stop_response() reports an error to the host if the radio refuses to stop.
   IoStatus check_stop_response(const RhunePacketRecord& response);
   IoStatus check_measurement(u16 status, const char* log_prefix) const;
-  // These functions handle the end of a session, and report its reason to the host. end_standard_session() is for FiRa
-  // sessions: they have more reasons, and unknown reasons are rejected.
-  IoStatus end_session(const RhunePacketRecord& event, const char* log_prefix);
-  IoStatus end_standard_session(const RhunePacketRecord& event, const char* log_prefix);
+  // These functions report to the host why a session has ended. report_standard_end() is for FiRa sessions: they have
+  // more reasons, and unknown reasons are rejected.
+  IoStatus report_end(const RhunePacketRecord& event, const char* log_prefix);
+  IoStatus report_standard_end(const RhunePacketRecord& event, const char* log_prefix);
   void publish_event(RhuneJobEvent::Event event, u8 reason);
   void forward(RangeMeasurement measurement);
   // Sends a block of measurements to the host. The block's time is converted from the radio's clock.

@@ -177,13 +177,12 @@ IoStatus BEVRhuneTovikJob::handleRangeComplete(const RhunePacketRecord& event) {
   state_ = State::waiting_for_trigger;
   start_ = 0;
   const u16 reason = event.at<u16>(24);
-  const bool is_known = is_known_radio_status(reason);
-  if (is_known)
-    report_end(reason);
-  else
+  if (!is_known_radio_status(reason)) {
     RHUNE_LOG("#tovik unknown reason: %u", reason);
-  const IoStatus status = context_.scheduler.cleanupCompletedTask(event.session);
-  return is_known ? status : IoStatus::unknown;
+    return IoStatus::unknown;
+  }
+  report_end(reason);
+  return IoStatus::ok;
 }
 
 void BEVRhuneTovikJob::report_end(u16 reason) {

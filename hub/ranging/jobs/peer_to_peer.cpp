@@ -88,7 +88,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
 
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
     if (const RhuneSchedulerTask* const task = context_.scheduler.find(*this)) disarm(*task);
-    return end_session(event, "P2P");
+    return report_end(event, "P2P");
   }
   void on_session_lost(RhuneSchedulerTask& task) override {
     disarm(task);

@@ -55,7 +55,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
     return IoStatus::error;
   }
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
-    return end_session(event, "PTS Init");
+    return report_end(event, "PTS Init");
   }
 
   IoStatus handleMSFComplete(const RhunePacketRecord& event, u64) override {

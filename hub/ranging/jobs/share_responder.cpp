@@ -106,7 +106,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
       publish_event(RhuneJobEvent::ended, reason);
     else
       postpone_end(event.at<u16>(24));
-    return context_.scheduler.cleanupCompletedTask(event.session);
+    return IoStatus::ok;
   }
 
  private:

@@ -308,9 +308,10 @@ IoStatus VelkoBEVRhuneSupervisor::handle_completion(const RhunePacketRecord& rec
     if (task->owner) task->owner->postpone_end(record.at<u16>(24));
     return IoStatus::ok;
   }
-  if (task->owner) return task->owner->handleRangeComplete(record);
-  RHUNE_WARNING("RngCmplt| No job matches ticket id: %d", task->ticket);
-  return scheduler_.cleanupCompletedTask(record.session);
+  const IoStatus status = task->owner ? task->owner->handleRangeComplete(record) : IoStatus::ok;
+  if (!task->owner) RHUNE_WARNING("RngCmplt| No job matches ticket id: %d", task->ticket);
+  ignore(scheduler_.cleanupCompletedTask(record.session));
+  return status;
 }
 
 // Finds the job to which a block of measurements belongs. For key-based sessions, the block contains the session ID
