@@ -181,8 +181,14 @@ IoStatus VelkoPYXMIPIPanel::enableSWMPR(bool enable) {
 IoStatus VelkoPYXMIPIPanel::enableBrightnessControl(bool enable) {
   return getWorkloop()->runAction([&] { return panel_->enableBrightnessControl(enable); });
 }
+// If the panel has lost its power since the call, another service may have started it again. It has no picture yet, so
+// an earlier level must not light it.
 IoStatus VelkoPYXMIPIPanel::setBrightnessLevel(u32 level) {
-  return commands_->enqueue([this, level] { ignore(panel_->setBrightnessLevel(level)); });
+  return commands_->enqueue([this, level] {
+    ignore(getWorkloop()->runAction([&] {
+      return device().is_terminating() ? IoStatus::offline : panel_->setBrightnessLevel(level);
+    }));
+  });
 }
 IoStatus VelkoPYXMIPIPanel::setVSHValue(u32 value) {
   return panel_->setVSHValue(static_cast<u8>(std::min(value, 0xFFu)));

@@ -134,6 +134,27 @@ TEST(Lighting, BrightnessChangeDoesNotLightAnEmptyPanel) {
   EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
 
+// The host requests power for the panel while it is still being switched off. The brightness is changing at that moment.
+TEST(Lighting, EarlierBrightnessDoesNotLightARestartedPanel) {
+  Display display;
+  display.session.boot();
+  display.start();
+  EXPECT_TRUE(display.driver.wait(display.driver.show({{display.white()}})).is_shown);
+  host::PanelDriver driver(display);
+  EXPECT_EQ(driver.ramp_brightness(500, 1), IoStatus::ok);
+  bool has_power = false;
+  display.chip.schedule_after(50 * soc::kMillisecond, [&] {
+    EXPECT_EQ(driver.set_power(true), IoStatus::ok);
+    has_power = true;
+  });
+  EXPECT_EQ(driver.set_power(false), IoStatus::ok);
+  const soc::MipiPanel& panel = display.panel;
+  ASSERT_TRUE(display.session.run_until([&] { return has_power && panel.is_on(); }));
+  display.session.run_for(soc::kMillisecond);
+  EXPECT_EQ(panel.brightness(), 0u);
+  EXPECT_TRUE(display.session.run_until([&] { return panel.brightness() != 0; }));
+}
+
 // The host may change the brightness faster than the panel can follow.
 TEST(Lighting, PanelReachesTheLastRequestedBrightnessAfterFastChanges) {
   constexpr u32 kChanges = 600;
