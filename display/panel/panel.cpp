@@ -39,6 +39,8 @@ IoStatus Panel::handleStartLink() {
                {"enableBrightnessControl", [&] { return enableBrightnessControl(true); }},
                {"enableDisplayMode", [&] { return switch_on(); }},
                {"enableVideo", [&] { return link_.enableVideo(true); }}};
+  // The panel has no picture yet, so the end of self-refresh must not restore the brightness from before the start.
+  __atomic_store_n(&brightness_, kNone, __ATOMIC_SEQ_CST);
   for (const auto& [name, run] : steps)
     if (const IoStatus status = run(); status != IoStatus::ok) return log_failed_step(name, status);
   backlight_allowed_ = pyx_time_now_us() + u64{settings_.delays.display_on_to_backlight} * 1000;

@@ -229,6 +229,18 @@ TEST_F(PanelTest, AppliesPostponedSettingsAfterSelfRefresh) {
   EXPECT_EQ(panel.protocol_errors, std::vector<std::string>());
 }
 
+TEST_F(PanelTest, StaysDarkAfterARestartUntilABrightnessIsSet) {
+  Panel driver = make_panel();
+  EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
+  EXPECT_EQ(driver.setBrightnessLevel(200), IoStatus::ok);
+  driver.handleStopLink();
+  released = 0;
+  EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
+  EXPECT_EQ(driver.enterPSR(), IoStatus::ok);
+  EXPECT_EQ(driver.exitPSR(), IoStatus::ok);
+  EXPECT_EQ(panel.brightness(), 0u);
+}
+
 // The brightness is set by another thread, so it can change at any time while self-refresh begins.
 TEST_F(PanelTest, AppliesABrightnessThatArrivesWhileSelfRefreshBegins) {
   Panel driver = make_panel();
