@@ -392,6 +392,26 @@ TEST_F(RunModesWithPanel, ResetKeepsTheHostsBrightness) {
   EXPECT_EQ(machine.pipe.get(kBrightnessCode), code);
 }
 
+// A panel that was just switched on shows noise until it receives a picture. Here, the controller loses the first frame,
+// and the reset ends it.
+TEST_F(RunModesWithPanel, PanelStaysDarkIfAResetEndsItsFirstFrame) {
+  constexpr u32 kPipe = 20, kNeedsReset = 16;
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  EXPECT_EQ(set_normal(true), CallStatus());
+  driver.link.call(host_calls::set_fixed_point, static_cast<u32>(GXV::RuntimeProperty::brightnessLevel),
+                   300u << 16);
+  driver.switch_power(false);
+  driver.switch_power(true);
+  controller.drops_next_frame = true;
+  driver.show({{filled(driver, 396, 484, 0xFF'FFFF)}});
+  machine.session.run_for(soc::kSecond / 10);
+  controller.send_event(kPipe, kNeedsReset);
+  machine.session.run_for(soc::kSecond / 2);
+  EXPECT_GT(machine.pipe.resets, 0u);
+  EXPECT_NE(machine.panel.brightness(), 0u);
+  EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
+}
+
 // The mode is usually changed between two frames. While the panel's timings are stopped, there are no frames, so the
 // firmware must change the mode without waiting for one.
 TEST_F(RunModeManager, CanChangeWhileNoFramesAreSentToThePanel) {

@@ -108,7 +108,8 @@ void UnifiedPipeline::show_blank_frame() {
 }
 
 // Completes the current swap. If the pipe has already received the swap's frame, first waits until the frame is
-// displayed, unless the pipe no longer works.
+// displayed, unless the pipe no longer works. The panel may not have received the frame that is completed here, so a
+// panel without a picture stays dark until the next frame.
 void UnifiedPipeline::clear_up_pending_swap_gated() {
   constexpr u32 kTries = 10, kPause = 10'000;  // the pause is in microseconds
   requeue_pending_swap();
@@ -120,7 +121,7 @@ void UnifiedPipeline::clear_up_pending_swap_gated() {
     workloop.commandSleep(&swap_queue_, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPause));
   }
   if (!presenter_.is_pending_swap_programmed()) return;
-  on_swap_shown(*presenter_.surface_complete(true));
+  count_as_shown(*presenter_.surface_complete(true));
 }
 
 void UnifiedPipeline::enable_timings_gated(bool on) {

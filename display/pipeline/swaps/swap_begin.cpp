@@ -157,7 +157,7 @@ void UnifiedPipeline::flush_stream() {
     pipe_.swap_flush_stream(*make<GXV::SwapRequest>());
 }
 
-void UnifiedPipeline::on_swap_shown(const SwapRequest& request) {
+void UnifiedPipeline::count_as_shown(const SwapRequest& request) {
   const u32 id = request.swap.swap_id;
   if (request.swap.intent == kSettingsFrame) {
     ++settings_frame_count_;
@@ -165,6 +165,10 @@ void UnifiedPipeline::on_swap_shown(const SwapRequest& request) {
   }
   pipe_.on_swap_shown(id);
   pacing_.on_frame_shown(id);
+}
+
+void UnifiedPipeline::on_swap_shown(const SwapRequest& request) {
+  count_as_shown(request);
   is_panel_empty_ = false;
   lighting_.on_frame_shown();
   if (video_->is_link_ready()) pipe_.brightness().release();
