@@ -246,6 +246,8 @@ class RandomHost : public DisplayMachine {
       case 3:
         reconnect_panel_sessions();
         panel_->sleep();
+        // The panel's link disappears soon after the answer.
+        session.run_until([this] { return !AvSession::find(sessions(41), "pyxav-video-interface-zorc"); });
         break;
       case 4: ignore(panel_->stop()); break;
       default: ignore(panel_->start());
