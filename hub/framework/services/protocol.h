@@ -26,8 +26,8 @@
 // - Reports that should wake the host. kLinkNotifyClient notifies the host of the first one; its value is then the
 //   argument of flags_to_wake_host() (reports.h), not a LinkNotificationReason. To receive the reports, the host starts
 //   the link again.
-// - On some links, reports that may wait, such as the number of steps. They have a further ring (kLinkHistoryRing),
-//   which the host reads after kLinkStarted, and when it is notified with kLinkRingNearlyFull. If it is notified of new
+// - On some links, reports that may wait, such as the number of steps. The host reads them from an additional ring
+//   (kLinkHistoryRing) after kLinkStarted, and when it is notified with kLinkRingNearlyFull. If it is notified of new
 //   records between kLinkStart and kLinkStarted, it reads this ring first: its reports are older.
 //
 // With kLinkQuiesce instead of kLinkStop, the image stores the same reports, but does not wake the host for them.
