@@ -81,12 +81,12 @@ IoStatus Ct836::write_all_settings() {
 IoStatus Ct836::complete_change(IoStatus status) {
   if (status != IoStatus::ok) samples_.disarm();
   handleData();  // a waiting sample was measured with the previous settings
-  gain_ = gain_register_ & kGainMask;
-  period_code_ = light_measurement_period_code(interval_);
+  sample_gain_register_ = gain_register_;
+  sample_period_code_ = light_measurement_period_code(interval_);
   // No samples are expected while the chip is off, and in one-shot mode, in which it only measures on request.
   const bool is_regular = mode_ != kOff && !is_one_shot_mode_;
   samples_.set_expected_period(
-      is_regular || !has_requested_settings() ? light_measurement_period(period_code_) : 0);
+      is_regular || !has_requested_settings() ? light_measurement_period(sample_period_code_) : 0);
   return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
@@ -159,7 +159,7 @@ void Ct836::computeLux(u64 time, Bytes sample) {
     return;
   }
   const LightLevel level = compute_light_level(
-      calibration_, {reader.read<std::array<u16, 2>>(), period_code_, gain_, gain_register_});
+      calibration_, {reader.read<std::array<u16, 2>>(), sample_period_code_, sample_gain_register_});
   const auto thousandths = [](float scale) { return static_cast<int>(scale * 1000); };
   ALS_LOG("ch0Scale=%d/1000 ch1Scale=%d/1000 intScale=%d/1000 rawLux=%d", thousandths(level.gain_scales[0]),
           thousandths(level.gain_scales[1]), thousandths(level.time_scale), level.lux);

@@ -88,7 +88,7 @@ class Ct836 final : public AmbientLight {
   u8 gain_register_ = 1;
   u32 interval_ = 0;  // in milliseconds
   // The settings with which the samples in `samples_` were measured.
-  u8 gain_ = 1, period_code_ = 0;
+  u8 sample_gain_register_ = 1, sample_period_code_ = 0;
   u64 burst_start_ = 0;  // 0: no burst, or it has ended
   static constexpr u32 kLocalCorrectionMode = 1;
   u32 crosstalk_mode_ = 0;

@@ -29,7 +29,7 @@ u32 light_measurement_period(u8 code) { return (kMaxIntegrationCycles - code) * 
 LightLevel compute_light_level(const LightCalibration& calibration, const LightMeasurement& measurement) {
   LightLevel level{.lux = 0,
                    .has_switched_gain = (measurement.channels[0] & kGainSwitchedFlag) != 0,
-                   .gain = measurement.gain,
+                   .gain = measurement.gain_register & 3u,
                    .gain_scales = {1, 1},
                    .time_scale = 1};
   std::array<u16, 2> channels = measurement.channels;
@@ -51,7 +51,7 @@ LightLevel compute_light_level(const LightCalibration& calibration, const LightM
   std::array<float, 2> light;
   for (u32 i = 0; i < light.size(); ++i) {
     const auto& gains = calibration.gains[i];
-    const float gain = gains[level.gain & 3];
+    const float gain = gains[level.gain];
     level.gain_scales[i] = gain != 0 ? gains[calibration.reference_gain & 3] / gain : 0;
     light[i] = static_cast<float>(std::max(channels[i] - calibration.dark[i], 0)) * level.time_scale *
                level.gain_scales[i] * calibration.coefficients[i];

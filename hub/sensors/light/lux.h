@@ -23,9 +23,8 @@ static_assert(sizeof(LightCalibration) == 76);
 
 struct LightMeasurement {
   std::array<u16, 2> channels;
-  u8 period_code;  // duration of the measurement: 256 minus the number of cycles
-  u8 gain;         // gain code
-  u8 gain_register;
+  u8 period_code;    // duration of the measurement: 256 minus the number of cycles
+  u8 gain_register;  // the gain code is in the lowest two bits
 };
 
 struct LightLevel {

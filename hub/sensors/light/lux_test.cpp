@@ -18,16 +18,16 @@ TEST(Lux, DependOnCountsTimeAndGain) {
     LightMeasurement measurement;
     u32 lux;
   } cases[] = {
-      {"as in the factory", {{1010, 100}, kReference, 1, 0}, 400},
-      {"dark", {{0, 0}, kReference, 1, 0}, 0},
-      {"only infrared", {{110, 100}, kReference, 1, 0}, 0},
-      {"twice as long", {{1010, 100}, 226, 1, 0}, 200},
-      {"twice the gain", {{1010, 100}, kReference, 2, 0}, 200},
-      {"almost too much", {{15359, 0}, kReference, 1, 0}, 7674},
-      {"too much", {{15360, 0}, kReference, 1, 0}, kMaxLux},
-      {"too much for a long measurement", {{0x8000 | 0x7FFF, 0x8000}, 1, 1, 0xDC | 1}, kMaxLux},
-      {"the chip has changed its gain", {{0x8000 | 1010, 0x8000 | 100}, kReference, 1, 0xDC | 1}, 6000},
-      {"hardly any time is left", {{0x8000 | 1010, 0x8000}, 255, 1, 7}, 60'000},
+      {"as in the factory", {{1010, 100}, kReference, 1}, 400},
+      {"dark", {{0, 0}, kReference, 1}, 0},
+      {"only infrared", {{110, 100}, kReference, 1}, 0},
+      {"twice as long", {{1010, 100}, 226, 1}, 200},
+      {"twice the gain", {{1010, 100}, kReference, 2}, 200},
+      {"almost too much", {{15359, 0}, kReference, 1}, 7674},
+      {"too much", {{15360, 0}, kReference, 1}, kMaxLux},
+      {"too much for a long measurement", {{0x8000 | 0x7FFF, 0x8000}, 1, 0xDC | 1}, kMaxLux},
+      {"the chip has changed its gain", {{0x8000 | 1010, 0x8000 | 100}, kReference, 0xDC | 1}, 6000},
+      {"hardly any time is left", {{0x8000 | 1010, 0x8000}, 255, 7}, 60'000},
   };
   for (const auto& [what, measurement, lux] : cases)
     EXPECT_NEAR(compute_light_level(kCalibration, measurement).lux, lux, 1) << what;

@@ -11,7 +11,7 @@
 #include "hub/sensors/samples.h"
 
 namespace {
-constexpr u32 kCalibration = 11, kCrosstalkMode = 232, kOverride = 239;
+constexpr u32 kCalibration = 11, kCrosstalkMode = 232, kGain = 235, kOverride = 239;
 constexpr u16 kDefaultInterval = 43;
 
 struct Booted : host::HubMachine {
@@ -39,6 +39,12 @@ struct Light : testing::Test {
     for (const host::HubReport& report : light.reports)
       lux.push_back(Reader(report.data).read<HMX_light_sample>().lux);
     return lux;
+  }
+  void wait_for_sample() {
+    bool is_measured = false;
+    chip.on_sample = [&](soc::Time) { is_measured = true; };
+    while (!is_measured) session.run_for(20 * soc::kMicrosecond);
+    chip.on_sample = nullptr;
   }
   double settle() {
     measure(100 * soc::kMillisecond);
@@ -71,19 +77,32 @@ TEST_F(Light, IsMeasuredAtTheRequestedInterval) {
   }
 }
 
-// When the interval changes, the latest sample can still wait. It was measured for the previous interval.
-TEST_F(Light, IsMeasuredCorrectlyWhenTheIntervalChanges) {
-  u32 samples = 0;
-  chip.on_sample = [&](soc::Time) { ++samples; };
-  for (const u16 interval : {200, 20, 100}) {
-    const u32 before = samples;
-    while (samples == before) session.run_for(20 * soc::kMicrosecond);
+// When a setting changes, the latest sample can still wait. It was measured with the previous setting.
+TEST_F(Light, IsMeasuredCorrectlyWhenASettingChanges) {
+  const auto set_interval = [&](u16 interval) { return light.set(kReportInterval, interval); };
+  const auto set_gain = [&](u32 gain) { return light.set(kGain, gain); };
+  const struct {
+    const char* name;
+    double lux;
+    std::function<IoStatus()> change;
+  } cases[] = {
+      {"interval 200", 300, [&] { return set_interval(200); }},
+      {"interval 20", 300, [&] { return set_interval(20); }},
+      {"interval 100", 300, [&] { return set_interval(100); }},
+      // The chip switches to its lowest gain itself. The selected gain then determines the duration of the measurement.
+      {"gain 4", 30'000, [&] { return set_gain(4); }},
+      {"gain 1", 30'000, [&] { return set_gain(1); }},
+  };
+  for (const auto& [name, lux, change] : cases) {
+    chip.lux = lux;
+    measure(500 * soc::kMillisecond);
+    wait_for_sample();
     light.reports.clear();
-    EXPECT_EQ(light.set(kReportInterval, interval), IoStatus::ok);
+    EXPECT_EQ(change(), IoStatus::ok);
     session.run_for(500 * soc::kMillisecond);
     EXPECT_FALSE(light.reports.empty());
     for (const host::HubReport& report : light.reports)
-      EXPECT_NEAR(Reader(report.data).read<HMX_light_sample>().lux, chip.lux, 5) << interval;
+      EXPECT_NEAR(Reader(report.data).read<HMX_light_sample>().lux, lux, lux / 50) << name;
   }
 }
 
@@ -145,7 +164,7 @@ TEST_F(Light, IsMeasuredAgainAfterTheSensorDidNotAnswer) {
 
 // The sensor then keeps measuring with its previous setting until the driver repeats the new one.
 TEST_F(Light, IsMeasuredCorrectlyAfterTheSensorDidNotAnswerANewSetting) {
-  constexpr u32 kGain = 235, kHighestGain = 4;
+  constexpr u32 kHighestGain = 4;
   const std::function<void()> requests[] = {
       [&] { EXPECT_NE(light.set(kReportInterval, u16{100}), IoStatus::ok); },
       [&] { EXPECT_NE(light.set(kGain, kHighestGain), IoStatus::ok); },
