@@ -39,13 +39,12 @@ IoStatus Ct836::probe(u32&) {
 IoStatus Ct836::start(RunLoop& main) {
   samples_.init<&Ct836::handleData, &Ct836::restart>(this);
   samples_.attach(main, port_);
-  samples_.arm(kReadSample, IOPeriodicIntr::kMaxStoredFrames, kTrigger);
   has_light_.init<&Ct836::report>(this);
   main.addEventSource(has_light_);
   HMX_event_source_enable(has_light_);
   setDeviceInfo(chip_, "Fyrra", kName, "0");
   // If only this image has restarted, the chip is still measuring.
-  ignore(complete_change(modify_register(kControl, kMeasuringBit, 0)));
+  ignore(write_all_settings());
   return IoStatus::ok;
 }
 
@@ -72,8 +71,15 @@ IoStatus Ct836::write_setting(u32 number, u32 value) {
 }
 
 IoStatus Ct836::write_all_settings() {
-  if (!samples_.is_armed()) samples_.arm(kReadSample, IOPeriodicIntr::kMaxStoredFrames, kTrigger);
-  return complete_change(mode_ == kOff ? stop_measuring() : start_measuring());
+  IoStatus status = mode_ == kOff ? stop_measuring() : start_measuring();
+  if (status == IoStatus::ok && !has_requested_settings()) {
+    // The last sample may have been measured with other settings. Until it is read, the chip's pin stays high, and
+    // further samples do not trigger the sequencer.
+    std::array<std::byte, kSampleSize> ignored;
+    status = HMX_register_read(port_, kSample, ignored);
+    samples_.arm(kReadSample, IOPeriodicIntr::kMaxStoredFrames, kTrigger);
+  }
+  return complete_change(status);
 }
 
 // Must be called after settings were written. If the chip did not answer, its samples are ignored, because they may be
@@ -113,10 +119,8 @@ IoStatus Ct836::start_measuring() {
 
 // Called when samples are missing, because the chip did not answer or has lost its settings.
 void Ct836::restart() {
-  if (write_all_settings() != IoStatus::ok) return;
-  // Until the last sample is read, the chip's pin stays high, and further samples do not trigger the sequencer.
-  std::array<std::byte, kSampleSize> unread;
-  ignore(complete_change(HMX_register_read(port_, kSample, unread)));
+  samples_.disarm();
+  ignore(write_all_settings());
 }
 
 u32 Ct836::currentInterval() {
@@ -213,10 +217,8 @@ IoStatus Ct836::applyCalibration(Bytes record) {
   constexpr float kMaxCover = 10;
   if (record.size() != sizeof calibration_) return HMX_failure(IoStatus::bad_argument);
   const bool is_measuring = mode_ != kOff;  // for another client
-  if (is_measuring) {
-    ignore(modify_register(kControl, kMeasuringBit, 0));
-    handleData();  // a waiting sample was measured with the previous gain
-  }
+  if (is_measuring)
+    ignore(modify_register(kControl, kMeasuringBit, 0));  // stops measuring with the previous gain
   calibration_ = Reader(record).read<LightCalibration>();
   if (!(calibration_.cover <= kMaxCover)) calibration_.cover = 0;
   gain_register_ = calibration_.reference_gain & kGainMask;

@@ -204,6 +204,33 @@ TEST_F(Light, HostCanRetryARequestThatTheSensorDidNotAnswer) {
   chip.answers = true;
   EXPECT_EQ(light.set(kReportInterval, kDefaultInterval), IoStatus::ok);
   EXPECT_EQ(settle(), 300);
+
+  chip.answers = false;
+  EXPECT_NE(light.set(kReportInterval, u16{100}), IoStatus::ok);
+  chip.answers = true;
+  session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(light.set(kReportInterval, u16{100}), IoStatus::ok);
+  EXPECT_FALSE(measure(200 * soc::kMillisecond).empty()) << "a sample from before the retry was not read";
+}
+
+// The chip keeps measuring with the previous setting. The host repeats its request just before the next sample, while it
+// is measured, or after it.
+TEST_F(Light, IsMeasuredCorrectlyWhenTheHostRepeatsAnUnansweredSetting) {
+  constexpr soc::Time kStep = 100 * soc::kMicrosecond;
+  for (soc::Time pause = 39 * soc::kMillisecond; pause < 43 * soc::kMillisecond; pause += kStep) {
+    EXPECT_EQ(light.set(kReportInterval, kDefaultInterval), IoStatus::ok);
+    measure(100 * soc::kMillisecond);
+    wait_for_sample();
+    session.run_for(pause);
+    light.reports.clear();
+    chip.answers = false;
+    EXPECT_NE(light.set(kReportInterval, u16{100}), IoStatus::ok);
+    chip.answers = true;
+    EXPECT_EQ(light.set(kReportInterval, u16{100}), IoStatus::ok);
+    session.run_for(250 * soc::kMillisecond);
+    for (const host::HubReport& report : light.reports)
+      EXPECT_NEAR(Reader(report.data).read<HMX_light_sample>().lux, 300, 3) << pause;
+  }
 }
 
 TEST_F(Light, IsNotMeasuredAfterAStopThatTheSensorDidNotAnswer) {

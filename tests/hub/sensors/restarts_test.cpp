@@ -161,6 +161,12 @@ TEST(RestartedImage, ConfiguresRunningSensorsAgain) {
   EXPECT_NEAR(pressures, 1'000'000 / interval, 1);
   EXPECT_EQ(lights, 0u) << "nobody has requested it";
   EXPECT_GT(find("batt-adc").reports.size(), 25u);
+
+  find("als").reports.clear();
+  EXPECT_EQ(find("als").set(kLightCalibration, sensors.light.calibration()), IoStatus::ok);
+  EXPECT_EQ(find("als").set(kReportInterval, u16{43}), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_FALSE(find("als").reports.empty()) << "the last sample from before the restart was not read";
 }
 
 // The chip decimates the gyroscope's samples, with a smaller factor after the restart.
