@@ -294,7 +294,8 @@ void SyslogDevice::send_unanswered_messages() {
     end = ring.write_index();
   }
   if (!announced) return announce();
-  for (u32 slot = ring.read_index(); slot != end; slot = ring.next(slot))
+  // If the endpoint is stopped, its next start repeats all these notifications.
+  for (u32 slot = ring.read_index(); slot != end && !may_have_lost_messages; slot = ring.next(slot))
     if (ring.is_readable(slot)) send(entry_ready_message(slot));
 }
 

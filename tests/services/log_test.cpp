@@ -225,7 +225,8 @@ TEST(Log, AllowsADeepSleepDirectlyAfterARestartOfTheEndpoint) {
   EXPECT_EQ(management.host_power_state(), KSQ_POWER_SLEEP_UNREACHABLE);
 }
 
-// An interrupt handler may write a line directly after the restart, before the image repeats its notifications.
+// An interrupt handler may write a line directly after the restart, before the image repeats its notifications. The host
+// may also start the endpoint while the image notifies it of the lines that were written during its sleep.
 TEST(Log, NotifiesARestartedHostOnceOfEachLine) {
   Machine machine({});
   host::Session& session = machine.session;
@@ -234,11 +235,17 @@ TEST(Log, NotifiesARestartedHostOnceOfEachLine) {
   session.syslog.on_line = [&](const host::LogLine& line) { lines.push_back(line.source + " " + line.text); };
   session.management.switches_on = true;
   session.boot();
-  for (u32 restart = 0; restart < 400; ++restart) {
+  for (u32 restart = 0; restart < 800; ++restart) {
+    const bool sleeps = restart % 2;
+    if (sleeps) machine.switch_host(KSQ_POWER_SLEEP);
+    session.run_for(soc::kMicrosecond * (50 + machine.random() % 70));
     session.management.stop(KSQ_EP_SYSLOG);
     session.run_for(20 * soc::kMicrosecond);
+    if (sleeps) {
+      session.management.set_host_power_state(KSQ_POWER_ON);
+      session.run_for(machine.random() % (4 * soc::kMicrosecond));
+    }
     session.management.start(KSQ_EP_SYSLOG);
-    session.run_for(soc::kMicrosecond * (50 + machine.random() % 70));
   }
   EXPECT_GT(lines.size(), 400u);
   std::ranges::sort(lines);
