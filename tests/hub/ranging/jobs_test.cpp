@@ -988,6 +988,26 @@ TEST_F(RangingTest, AJobContinuesByItselfAfterARestartOfTheRadio) {
   }
 }
 
+// The other device does not answer. The host is not notified that the session restarts.
+TEST_F(RangingTest, AnNDSessionRestartsAfterFiveMissedCycles) {
+  const soc::RangingRadio& radio = machine.board.ranging_radio;
+  range_after_advertisement(general(3, {0, kGeneralizedNDSession, kEnableGeneralizedNDRanging}));
+  events();
+  const struct {
+    u32 header = radio_message(kRadioEvent, kMSFComplete);
+    u16 status = kRadioNoSignal, session = 0;
+  } missed_cycle;
+  for (const u32 sessions : {1, 1, 1, 1, 0}) {
+    receive_from_radio(missed_cycle);
+    run(1);
+    EXPECT_EQ(radio.session_count(), sessions);
+  }
+  EXPECT_EQ(ranging.simulate_advertisement(false, 9, kGeneral), IoStatus::ok);
+  run(150);
+  EXPECT_EQ(radio.session_count(), 1u);
+  EXPECT_EQ(events(), (std::vector<Event>{{3, RhuneJobEvent::ranging, 1}}));
+}
+
 // A session has to start again when this device's address changes and when the radio restarts.
 TEST_F(RangingTest, ReportsTheEndOfASessionThatCannotContinue) {
   soc::RangingRadio& radio = machine.board.ranging_radio;

@@ -41,8 +41,10 @@ struct RangingTest : testing::Test {
     std::memcpy(packet.body, &message, sizeof message);
     EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
   }
-  static ServiceRequest general(u16 ticket) {  // a job whose session starts with a Bluetooth advertisement
-    ServiceRequest request = Ranging::initiator_request(ticket, Ranging::kGeneralizedSessionKind);
+  // Returns a request for a job whose session starts with a Bluetooth advertisement.
+  static ServiceRequest general(u16 ticket,
+                                const Ranging::SessionKind& kind = Ranging::kGeneralizedSessionKind) {
+    ServiceRequest request = Ranging::initiator_request(ticket, kind);
     request.has_advertisement_trigger = 1;
     request.packet_type = kGeneral;
     return request;
