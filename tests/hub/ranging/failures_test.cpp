@@ -144,6 +144,25 @@ TEST_F(RangingFailures, TheEndOfTheLastSessionIsReportedAfterARefusal) {
   events();
   run(100);
   EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::ended, RhuneJobEvent::completed}}));
+  EXPECT_EQ(ranging.simulate_advertisement(true, 6, kSharing), IoStatus::ok);
+  run(100);
+  EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::started, 2}})) << "there is no end to report";
+}
+
+// One of the responder's two sessions has ended when the radio refuses another one.
+TEST_F(RangingFailures, ARefusalIsNotReportedAsTheEndOfOtherSessions) {
+  allow({5, 6, 7});
+  EXPECT_EQ(ranging.request(Ranging::responder_request(1, Ranging::kSharedKeySessionKind)), IoStatus::ok);
+  for (const u64 peer : {5, 6}) {
+    EXPECT_EQ(ranging.simulate_advertisement(true, peer, kSharing), IoStatus::ok);
+    run(50);
+  }
+  receive_from_radio(RangeCompleteEvent{.session = 0, .reason = kRadioCompleted});
+  events();
+  radio.refuses_with = 5;
+  EXPECT_EQ(ranging.simulate_advertisement(true, 7, kSharing), IoStatus::ok);
+  run(10);
+  EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::started, 2}}));
 }
 
 // The radio can send a measurement just before it receives the command to stop.

@@ -1036,6 +1036,35 @@ TEST_F(RangingTest, ReportsTheEndOfASessionThatCannotContinue) {
   }
 }
 
+// After the restart, the host stops the job, or the session continues until the other device is out of range. In both
+// cases, there is no end to report when the radio refuses the next session.
+TEST_F(RangingTest, ForgetsTheEndOfARestartedSession) {
+  soc::RangingRadio& radio = machine.board.ranging_radio;
+  const auto advertise = [&](u64 own_address) {
+    EXPECT_EQ(ranging.simulate_advertisement(false, own_address, kGeneral), IoStatus::ok);
+    run(50);
+  };
+  EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
+  EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+  for (const bool is_stopped : {true, false}) {
+    radio.refuses_with = 0;
+    advertise(9);
+    advertise(10);  // this device's address has changed, so the session has to start again
+    EXPECT_EQ(radio.session_count(), 0u);
+    if (is_stopped) {
+      EXPECT_EQ(ranging.stop(3), IoStatus::ok);
+      EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
+    } else {
+      advertise(10);
+      receive_from_radio(RangeCompleteEvent{.session = 0, .reason = kRadioSyncTimeout});
+    }
+    events();
+    radio.refuses_with = 5;
+    advertise(10);
+    EXPECT_EQ(events(), (std::vector<Event>{{3, RhuneJobEvent::started, 2}})) << is_stopped;
+  }
+}
+
 TEST_F(RangingTest, ReportsUnexpectedMessagesOfTheRadio) {
   constexpr s64 kNotFound = static_cast<s32>(IoStatus::not_found);
   const struct {
