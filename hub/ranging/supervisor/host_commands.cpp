@@ -1,7 +1,5 @@
 // Handles the host's commands. If a command is refused and the host has provided memory for a reply, the reply contains
 // a record with the reason.
-#include <utility>
-
 #include "hub/framework/services/reply.h"
 #include "hub/ranging/jobs/jobs.h"
 #include "hub/ranging/log.h"
