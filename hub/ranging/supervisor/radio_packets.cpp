@@ -80,7 +80,7 @@ void VelkoBEVRhuneSupervisor::report_response_error(const RhunePacketRecord& rec
                .arguments = {record.id(), argument}});
 }
 
-// Handles a response to a command that changes a running session. Only generalized sessions have such commands.
+// Handles a response to a command that changes a running generalized session.
 void VelkoBEVRhuneSupervisor::handle_session_change_response(const RhunePacketRecord& record) {
   BEVRhuneJob* const job = find_job(record.session);
   if (job && job->request.is_generalized()) {
