@@ -87,7 +87,7 @@ IoStatus BEVRhuneJob::remove_rejected_session(u16 session, const char* message) 
 }
 
 void BEVRhuneJob::report_postponed_end(u16 session) {
-  if (!postponed_end_ || context_.scheduler.find(*this)) return;
+  if (!postponed_end_ || context_.scheduler.has_session(*this)) return;
   const RangeCompleteEvent end{.session = session, .reason = *postponed_end_};
   ignore(handleRangeComplete(RhunePacketRecord::of(bytes_of(end))));
 }

@@ -42,7 +42,7 @@ class BEVRhuneJob {
   // These functions handle messages of the radio about the job's session.
   virtual IoStatus handleRangeResponse(const RhunePacketRecord& response);
   virtual IoStatus handleRangeResult(const RangeMeasurement&) { return IoStatus::ok; }
-  // Handles the end of a session. Its task is deleted afterwards. If the end was postponed, there is no task any more.
+  // Handles the end of a session. Its task is deleted afterwards. If the end was postponed, the task may not exist.
   virtual IoStatus handleRangeComplete(const RhunePacketRecord& event) = 0;
   virtual IoStatus handleSSFComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
   virtual IoStatus handleMSFComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }

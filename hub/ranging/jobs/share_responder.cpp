@@ -46,9 +46,11 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return IoStatus::ok;
   }
 
-  void taskInvalidated(RhuneSchedulerTask&) override { is_ranging_ &= !is_last_task(); }
+  void taskInvalidated(RhuneSchedulerTask& task) override {
+    is_ranging_ &= context_.scheduler.has_session(*this, &task);
+  }
   void on_session_lost(RhuneSchedulerTask& task) override {
-    if (is_last_task()) BEVRhuneJob::on_session_lost(task);
+    if (!context_.scheduler.has_session(*this, &task)) BEVRhuneJob::on_session_lost(task);
   }
   // Does not set `is_ranging_` to false, because the job's other sessions may still be running.
   void onTaskStopped(RhuneSchedulerTask&) override {}
@@ -102,10 +104,10 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   // Handles the end of a session. The host is only notified when no other session of the job remains.
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
     const RhuneJobEvent::Reason reason = to_end_reason(event.session, event.at<u16>(24));
-    if (is_last_task())
-      publish_event(RhuneJobEvent::ended, reason);
-    else
+    if (context_.scheduler.has_session(*this, context_.scheduler.find(event.session)))
       postpone_end(event.at<u16>(24));
+    else
+      publish_event(RhuneJobEvent::ended, reason);
     return IoStatus::ok;
   }
 
@@ -117,8 +119,6 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return static_cast<u32>(
         std::ranges::count_if(context_.scheduler.tasks(), [&](auto& task) { return is_own_task(task); }));
   }
-  // Returns whether the session that has just ended was the last one of this job. Must be called before it is removed.
-  bool is_last_task() const { return count() <= 1; }
 
   // Returns the reason that is reported to the host. Peers that did not answer are blocked for a while.
   RhuneJobEvent::Reason to_end_reason(u16 session, u16 reason) {

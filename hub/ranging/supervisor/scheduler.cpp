@@ -150,6 +150,12 @@ RhuneSchedulerTask* RhuneScheduler::find(const BEVRhuneJob& owner) {
   return found == tasks_.end() ? nullptr : &*found;
 }
 
+bool RhuneScheduler::has_session(const BEVRhuneJob& owner, const RhuneSchedulerTask* except) const {
+  return std::ranges::any_of(tasks_, [&](const RhuneSchedulerTask& task) {
+    return task.owner == &owner && &task != except && task.has_session();
+  });
+}
+
 void RhuneScheduler::end_sessions_of(const BEVRhuneJob& owner) {
   while (RhuneSchedulerTask* const task = find(owner)) {
     task->owner = nullptr;
@@ -249,8 +255,7 @@ void RhuneScheduler::resetAllTasks() {
 }
 
 void RhuneScheduler::remove_lost_task(RhuneSchedulerTask& task) {
-  const bool has_session = task.session != SessionState::none || task.is_starting();
-  if (task.owner && has_session) task.owner->on_session_lost(task);
+  if (task.owner && task.has_session()) task.owner->on_session_lost(task);
   removeTask(task);
 }
 

@@ -45,6 +45,8 @@ struct RhuneSchedulerTask {
     return session == SessionState::ranging ? RhuneTaskState::running : RhuneTaskState::waiting_for_trigger;
   }
   bool is_starting() const { return pending_command && *pending_command != kDisableRanging; }
+  // Returns whether the radio has the session, or has been requested to start it.
+  bool has_session() const { return session != SessionState::none || is_starting(); }
   bool is_wanted() const { return target == DesiredState::ranging; }  // not requested to stop
   bool is_stopping() const { return !is_wanted() && session == SessionState::ranging; }
   bool may_range() const { return session == SessionState::ranging || session == SessionState::unknown; }
@@ -81,7 +83,9 @@ class RhuneScheduler {
   IoStatus invalidateTask(RhuneSchedulerTask& task);
   RhuneTaskState getTaskState(const RhuneSchedulerTask& task) const { return task.state(); }
   RhuneSchedulerTask* find(const BEVRhuneJob& owner);  // returns the first task of the job
-  void end_sessions_of(const BEVRhuneJob& owner);      // ends all sessions of the job, without notifying it
+  // Returns whether the job has a session, or is starting one. Ignores the session of the task `except`.
+  bool has_session(const BEVRhuneJob& owner, const RhuneSchedulerTask* except = nullptr) const;
+  void end_sessions_of(const BEVRhuneJob& owner);  // ends all sessions of the job, without notifying it
 
   // The following functions handle the radio's messages.
   RhuneSchedulerTask* find(u32 session);

@@ -149,6 +149,37 @@ TEST_F(RangingFailures, TheEndOfTheLastSessionIsReportedAfterARefusal) {
   EXPECT_EQ(events(), (std::vector<Event>{{1, RhuneJobEvent::started, 2}})) << "there is no end to report";
 }
 
+// The second start waits until the radio has answered the first one. Since the radio is silent, the host resets the
+// communication with it, so the second start is never sent. Later, the radio refuses a third session.
+TEST_F(RangingFailures, TheEndOfTheLastSessionIsReportedAfterALostStart) {
+  const auto advertise = [&](u64 peer) {
+    EXPECT_EQ(ranging.simulate_advertisement(true, peer, kSharing), IoStatus::ok);
+    run(5);
+  };
+  const Event end{1, RhuneJobEvent::ended, RhuneJobEvent::completed};
+  allow({5, 6, 7});
+  EXPECT_EQ(ranging.request(Ranging::responder_request(1, Ranging::kSharedKeySessionKind)), IoStatus::ok);
+  radio.is_silent = true;
+  advertise(5);
+  advertise(6);
+  EXPECT_EQ(ranging.service().set(kUwbCommsRoute, u8{true}), IoStatus::ok);
+  radio.is_silent = false;
+  events();
+  run(600);
+  EXPECT_EQ(radio.session_count(), 0u);
+  EXPECT_EQ(events(), std::vector{end});
+
+  advertise(5);
+  radio.lateness = 50 * soc::kMillisecond;
+  radio.refuses_with = 5;
+  inject_fault(kEnablePointToShareRanging, Fault::late);
+  advertise(7);
+  radio.end_sessions();
+  events();
+  run(100);
+  EXPECT_EQ(events(), std::vector{end});
+}
+
 // One of the responder's two sessions has ended when the radio refuses another one.
 TEST_F(RangingFailures, ARefusalIsNotReportedAsTheEndOfOtherSessions) {
   allow({5, 6, 7});
