@@ -155,7 +155,8 @@ class UnifiedPipeline final : public Gexpo,
     return pipe_.set_perf_boost(level, first, second);
   }
   void on_swap_shown(const GXV::SwapRequest& request);  // called when the swap was displayed by a frame
-  void count_as_shown(const GXV::SwapRequest& request);  // does not change the panel's state
+  // Does the same, but the panel may not have received the frame. If it has no picture yet, it stays dark.
+  void count_as_shown(const GXV::SwapRequest& request);
   void requeue_pending_swap();
   void flush_queued_swaps_gated();
   GXV::SwapRequest* next_swap_to_flush() const;  // returns null if all other swaps stay in the queue

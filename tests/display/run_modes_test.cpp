@@ -412,6 +412,23 @@ TEST_F(RunModesWithPanel, PanelStaysDarkIfAResetEndsItsFirstFrame) {
   EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
+// A panel without any layers is dark. The host adds the first one, but does not wait for its frame.
+TEST_F(RunModesWithPanel, PanelLightsUpIfTheHostStopsTheTimingsDuringAFrame) {
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  EXPECT_EQ(set_normal(true), CallStatus());
+  driver.link.call(host_calls::set_fixed_point, static_cast<u32>(GXV::RuntimeProperty::brightnessLevel),
+                   300u << 16);
+  driver.switch_power(false);
+  driver.switch_power(true);
+  EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
+  machine.session.run_for(soc::kSecond / 10);
+  EXPECT_EQ(machine.panel.brightness(), 0u);
+  driver.show({{filled(driver, 396, 484, 0xFF'FFFF)}});
+  EXPECT_TRUE(driver.link.call(host_calls::set_timing_enabled, false));
+  machine.session.run_for(soc::kSecond / 10);
+  EXPECT_NE(machine.panel.brightness(), 0u);
+}
+
 // The mode is usually changed between two frames. While the panel's timings are stopped, there are no frames, so the
 // firmware must change the mode without waiting for one.
 TEST_F(RunModeManager, CanChangeWhileNoFramesAreSentToThePanel) {

@@ -165,13 +165,14 @@ void UnifiedPipeline::count_as_shown(const SwapRequest& request) {
   }
   pipe_.on_swap_shown(id);
   pacing_.on_frame_shown(id);
+  if (is_panel_empty_) return;
+  lighting_.on_frame_shown();
+  if (video_->is_link_ready()) pipe_.brightness().release();
 }
 
 void UnifiedPipeline::on_swap_shown(const SwapRequest& request) {
-  count_as_shown(request);
   is_panel_empty_ = false;
-  lighting_.on_frame_shown();
-  if (video_->is_link_ready()) pipe_.brightness().release();
+  count_as_shown(request);
 }
 
 // --- Swaps that are not shown ----------------------------------------------------------------------------------------
