@@ -168,6 +168,7 @@ class UnifiedPipeline final : public Gexpo,
   bool supports_always_on() const override { return video_->supports_always_on(); }
   bool is_enabled() const override { return power_.is_enabled(); }
   bool is_asleep() const override { return power_.is_asleep(); }
+  bool is_panel_ready() const override { return video_->is_link_ready(); }
   void set_enabled(bool on) override { static_cast<void>(power_.set_display_state_gated({.enabled = on})); }
   void keep_core_awake(bool on) override;
   void set_wake_up_time(u64 time) override { pipe_.set_wake_up_time(time); }

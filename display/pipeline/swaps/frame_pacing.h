@@ -23,6 +23,7 @@ class FramePacing final : PropertyOwner, PropertyListener {
     virtual bool has_timings() const = 0;
     virtual bool is_asleep() const = 0;  // whether the panel refreshes itself, without timings
     virtual bool is_swap_pending() const = 0;
+    virtual bool is_panel_ready() const = 0;  // whether the panel can receive frames
     virtual void set_enabled(bool on) = 0;
     virtual void keep_core_awake(bool on) = 0;
     virtual void set_wake_up_time(u64 time) = 0;  // this core may sleep until `time` (ticks)

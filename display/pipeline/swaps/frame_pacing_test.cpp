@@ -27,6 +27,7 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
   bool has_timings() const override { return has_power && is_on; }
   bool is_asleep() const override { return has_power && !is_on; }
   bool is_swap_pending() const override { return has_frame; }
+  bool is_panel_ready() const override { return has_link; }
   void set_enabled(bool on) override { is_on = on; }
   void keep_core_awake(bool on) override { is_held = on; }
   void set_wake_up_time(u64 time) override { wake_up = time; }
@@ -59,7 +60,7 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
   GXV::SwapQueue queue{history, reports};
   GXV::PropMgr properties;
   GXV::FramePacing pacing{*this, properties, queue};
-  bool has_power = true, is_on = true, has_frame = false, is_held = false;
+  bool has_power = true, has_link = true, is_on = true, has_frame = false, is_held = false;
   u64 wake_up = 0;
   u32 begins = 0;
   std::vector<u32> intents;
@@ -166,6 +167,17 @@ TEST_F(FramePacing, DoesNotWaitForAFrameThatOnlyTheHostCanComplete) {
   queue.first()->swap.enabled = 1;  // the frame has a layer, which is not ready
   run(&GXV::FramePacing::on_host_asleep);
   EXPECT_FALSE(is_on || is_held);
+}
+
+// The host may have switched off only the panel. Neither a frame nor new settings can reach it.
+TEST_F(FramePacing, LetsTheCoreSleepWhileThePanelIsOff) {
+  has_link = false;
+  run(&GXV::FramePacing::request_kpe);
+  run(&GXV::FramePacing::on_host_asleep);
+  EXPECT_FALSE(is_held);
+  add(10);
+  run(&GXV::FramePacing::on_wake_up_time);
+  EXPECT_FALSE(is_held);
 }
 
 // The host may select always-on mode while the display has no power. Disabling the display would end this mode.
