@@ -125,7 +125,7 @@ void FramePacing::keep_core_awake(bool on) {
 }
 
 void FramePacing::on_swap_completed() {
-  if (is_aot_active() || was_enabled_) display_update_.trigger();
+  if (is_aot_active() || was_enabled_.has_value()) display_update_.trigger();
 }
 
 void FramePacing::on_wake_up_time() {
