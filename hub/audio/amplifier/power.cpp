@@ -34,9 +34,9 @@ std::array<u32, AmplifierPower::kPartCount> AmplifierPower::needed_states() cons
 
 IoStatus AmplifierPower::update() {
   const std::array needed = needed_states();
-  // Parts are switched off in the reverse order, beginning with the channels. If no channel changes, the boost
-  // converter's bypass is the first part in both directions.
-  const bool is_reversed = states_[kChannels] != needed[kChannels];
+  // Parts are switched off in the reverse order, beginning with the channels. But if the boost converter need not be
+  // switched, its bypass is the first part in both directions.
+  const bool is_reversed = states_[kBoost] != needed[kBoost];
   IoStatus status = IoStatus::ok;
   for (u32 i = 0; i < kPartCount; ++i) {
     const u32 part = is_reversed ? kPartCount - 1 - i : i;

@@ -10,6 +10,7 @@
 #include "host/hub/haptics.h"
 #include "host/hub/machine.h"
 #include "hub/audio/graph/state.h"
+#include "hub/haptics/protocol.h"
 
 namespace {
 constexpr u32 kTop = 0x1D, kBoost = 2;
@@ -579,6 +580,25 @@ TEST_F(Amplifier, SwitchesItsBypassOffFirstWhenTheHostFallsAsleep) {
   chip.refuse_accesses(0, 0);
   run(soc::kSecond);
   EXPECT_EQ(chip.get(kGlobalEnable), 0u);
+}
+
+// After a tap, the haptics manager switches the amplifier off while the host sleeps. When only the channels are off,
+// the amplifier stops answering for a while.
+TEST_F(Amplifier, SwitchesItsBoostOffBeforeTheBypassEvenInARetry) {
+  const PlayAssetRequest tap{.client = kHapticsHost, .gains = {1 << 16, 0}, .assets = {0, kNoAsset}};
+  ASSERT_EQ(machine.driver.service("bev-haptics-manager").command(kPlayAsset, bytes_of(tap)).status,
+            IoStatus::ok);
+  machine.driver.stop();
+  ASSERT_TRUE(machine.session.run_until([&] { return chip.get(kChannels) != 0; }, soc::kSecond));
+  ASSERT_TRUE(machine.session.run_until([&] { return chip.get(kChannels) == 0; }, soc::kSecond));
+  chip.is_stuck = true;
+  run(50 * soc::kMillisecond);
+  EXPECT_TRUE(is_on());
+  chip.is_stuck = false;
+  chip.before_change = [&] { EXPECT_TRUE(chip.get(kBoostBypass) || !is_on()); };
+  run(soc::kSecond);
+  EXPECT_EQ(chip.get(kGlobalEnable), 0u);
+  EXPECT_EQ(chip.get(kBoostBypass), 0u);
 }
 
 // At the system's shutdown, the host requests the amplifier's low-power mode. From then on, only the amplifier's pins
