@@ -624,6 +624,16 @@ TEST_F(Amplifier, RefusesToPowerOnAfterTheHostShutsDown) {
   EXPECT_EQ(shut_down(), IoStatus::ok);
 }
 
+// The amplifier answers for the first time when the host requests its low-power mode.
+TEST_F(UnresponsiveAmplifier, IsNotPoweredOnByTheShutdown) {
+  chip.is_stuck = true;
+  connect();
+  chip.is_stuck = false;
+  chip.before_change = [&] { EXPECT_EQ(chip.get(kBoostBypass), 0u); };
+  EXPECT_EQ(shut_down(), IoStatus::ok);
+  EXPECT_EQ(chip.get(kGlobalEnable), 0u);
+}
+
 // The host loads a waveform for the time after the shutdown, and requests the shutdown immediately afterwards.
 TEST_F(Amplifier, StoresAWaveformCompletelyBeforeTheShutdown) {
   constexpr u32 kHeaderSize = 8, kWordCount = 200;
