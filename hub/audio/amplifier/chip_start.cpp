@@ -46,6 +46,7 @@ void AmplifierChip::on_reset_done(IoStatus status) {
   if (status != IoStatus::ok && failed_resets_++ <= kMaxFailures)
     return reset_.signal_after(kResetRetryDelay);
   failed_resets_ = 0;
+  reset_.stop();  // a retry of an older request would restart the chip again
   if (status == IoStatus::ok) return start_.signal_after(kStartDelay);
   phase_ = Phase::reset_failed;
   HMX_log(kLogAudioError, "%s::%s(remoteGPIO=%d, State=0x%x) failed. Aborting error:0x%x", kName,

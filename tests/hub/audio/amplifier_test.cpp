@@ -553,6 +553,21 @@ TEST_F(Amplifier, PlaysWithoutInterruptionWhenRequestedDuringItsReset) {
   }
 }
 
+// The system management controller refuses to release the amplifier's reset, then restarts and releases it. The first
+// request must not be repeated, because this would reset the playing amplifier.
+TEST_F(Amplifier, PlaysWithoutInterruptionAfterTheControllerRestartedTwice) {
+  constexpr u32 kResetKey = 'gP23';
+  const host::HubMessageData value = machine.controller.keys.extract(kResetKey).mapped();
+  chip.set_reset_released(false);
+  machine.controller.report(kControllerReady);
+  run(10 * soc::kMillisecond);
+  machine.controller.keys[kResetKey] = value;
+  machine.controller.report(kControllerReady);
+  run(10 * soc::kMillisecond);
+  ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
+  EXPECT_FALSE(machine.session.run_until([&] { return !chip.is_playing(1); }, 200 * soc::kMillisecond));
+}
+
 // The speaker uses the amplifier's first channel, and the haptic feedback uses both channels.
 TEST_F(Amplifier, StaysOnWhileAnyClientNeedsIt) {
   constexpr u32 kPort = 0x4101, kFirst = 0x02, kSecond = 0xC4;
