@@ -461,6 +461,7 @@ TEST_F(Amplifier, CanBeSwitchedOffWithoutItsClock) {
 TEST_F(Amplifier, WorksAgainAfterTheSystemManagementControllerRestarts) {
   constexpr u32 kResetKey = 'gP23';
   ASSERT_EQ(haptics.load_waveform(0, host::tap_waveform(200, 3), 'lpeM'), IoStatus::ok);
+  ASSERT_EQ(haptics.load_sequence(0, std::vector<u32>(23)), IoStatus::ok);
   run(soc::kSecond);
   const u32 header = read(kWaveformMemory, 1)[0];
   const auto restart = [&] {
@@ -475,6 +476,9 @@ TEST_F(Amplifier, WorksAgainAfterTheSystemManagementControllerRestarts) {
     ASSERT_EQ(haptics.power(is_playing ? 'pwrd' : 'idle'), IoStatus::ok);
     restart();
     EXPECT_EQ(chip.get(kWaveformMemory), header) << "without a request";
+    if (!is_playing) {
+      EXPECT_EQ(chip.run_sequence_count(), 1u) << "only after it was stored again";
+    }
     EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
     EXPECT_TRUE(can_tap());
   }
