@@ -175,11 +175,13 @@ IoStatus AmplifierPower::restart_boost() {
                           status, "clear_interrupts");
 }
 
-// Switches the parts off in the order that the low-power mode needs, which differs from that of update().
+// Switches the parts off in the order that the low-power mode needs, which differs from that of update(). The shared
+// parts are switched off in any case, since they can be on after a restart of the chip that was not noticed.
 IoStatus AmplifierPower::turn_off_all() {
   if (channel_users_.bits()) HMX_log(kLogDebug, "%s::%s Turning off Amplifier", kName, "_enableLowPowerMode");
   channel_users_ = {};
   is_host_awake = false;  // it is awake, but does not need the parts any more
+  for (const u32 part : {kBoostBypass, kCommonCircuits}) states_[part].reset();
   for (const u32 part : {kChannels, kBoost, kBoostBypass, kCommonCircuits})
     if (const IoStatus status = set_state(part, 0); status != IoStatus::ok) return status;
   return IoStatus::ok;

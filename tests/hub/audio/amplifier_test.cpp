@@ -635,12 +635,15 @@ TEST_F(Amplifier, RefusesToPowerOnAfterTheHostShutsDown) {
   EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
   EXPECT_EQ(haptics.power('pwrd'), IoStatus::not_ready);
 
-  // The host wakes again and repeats the request. The amplifier stays off.
+  // The host wakes again and repeats the request. The amplifier has restarted after a short power loss, and is switched
+  // off again.
   machine.driver.stop();
   machine.driver.start();
   run(10 * soc::kMillisecond);
+  chip.reset();
   chip.before_change = [&] { EXPECT_EQ(chip.get(kBoostBypass), 0u); };
   EXPECT_EQ(shut_down(), IoStatus::ok);
+  EXPECT_EQ(chip.get(kGlobalEnable), 0u);
 }
 
 // The amplifier answers for the first time when the host requests its low-power mode.
