@@ -112,7 +112,7 @@ void FramePacing::update_display() {
   if (is_frame_due() || is_in_use()) {
     keep_core_awake(true);
     if (display_.is_asleep()) display_.set_enabled(true);
-    // A frame can't reach a panel that the host has switched off directly. It waits until the host wakes up.
+    // A frame cannot reach a panel that the host itself has switched off. It waits until the host wakes up.
     if (!display_.is_panel_ready()) keep_core_awake(false);
   } else {
     display_.set_enabled(false);
