@@ -141,7 +141,7 @@ IoStatus AmplifierChip::setState(Event event) {
     case kHostWakes:
     case kHostSleeps:
       if (phase_ == Phase::low_power) return IoStatus::ok;
-      power_.is_host_awake = event == kHostWakes;
+      power_.is_used_by_host = event == kHostWakes;
       return isDeviceReady() ? power_.update() : IoStatus::ok;
     default: return IoStatus::unsupported;
   }

@@ -28,7 +28,7 @@ constexpr const char* kPartSwitchLogTexts[][2] = {
 // Returns the states that the clients need, in the form of `states_`.
 std::array<u32, AmplifierPower::kPartCount> AmplifierPower::needed_states() const {
   const u32 channels = channel_users_.bits();
-  const bool is_used = channels || is_host_awake;
+  const bool is_used = channels || is_used_by_host;
   return {is_used, channels != 0, is_used || is_programming_, channels};
 }
 
@@ -180,7 +180,7 @@ IoStatus AmplifierPower::restart_boost() {
 IoStatus AmplifierPower::turn_off_all() {
   if (channel_users_.bits()) HMX_log(kLogDebug, "%s::%s Turning off Amplifier", kName, "_enableLowPowerMode");
   channel_users_ = {};
-  is_host_awake = false;  // it is awake, but does not need the parts any more
+  is_used_by_host = false;
   for (const u32 part : {kBoostBypass, kCommonCircuits}) states_[part].reset();
   for (const u32 part : {kChannels, kBoost, kBoostBypass, kCommonCircuits})
     if (const IoStatus status = set_state(part, 0); status != IoStatus::ok) return status;

@@ -32,8 +32,8 @@ class AmplifierPower {
   bool are_common_circuits_on() const { return states_[kCommonCircuits] == 1; }
 
   u32 global_enable_bits = 0, channel_enable_bits = 0;  // last values written to the chip
-  bool is_host_awake = true;  // some parts are then on, because the host can trigger the chip directly
-  bool has_sequence = false;  // whether the chip has a stored register sequence
+  bool is_used_by_host = true;  // while the host is awake, it can trigger the chip directly
+  bool has_sequence = false;    // whether the chip has a stored register sequence
   bool has_clock = false;  // whether the chip's clock is locked; lost when the boost bypass is switched off
 
  private:
