@@ -185,9 +185,8 @@ IoStatus VelkoPYXMIPIPanel::enableBrightnessControl(bool enable) {
 // an earlier level must not light it.
 IoStatus VelkoPYXMIPIPanel::setBrightnessLevel(u32 level) {
   return commands_->enqueue([this, level] {
-    ignore(getWorkloop()->runAction([&] {
-      return device().is_terminating() ? IoStatus::offline : panel_->setBrightnessLevel(level);
-    }));
+    ignore(getWorkloop()->runAction(
+        [&] { return device().is_terminating() ? IoStatus::offline : panel_->setBrightnessLevel(level); }));
   });
 }
 IoStatus VelkoPYXMIPIPanel::setVSHValue(u32 value) {
