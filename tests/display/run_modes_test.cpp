@@ -195,6 +195,15 @@ TEST(NormalMode, BeginsWhenTheDriverStartsIfTheBootLoaderRequestedIt) {
 // If there is a panel, the display's controller also sends commands to the panel while the panel's link is up.
 struct RunModesWithPanel : RunModeManager {
   RunModesWithPanel() : RunModeManager("") {}
+  // The panel is dark afterwards, until it receives a picture.
+  void restart_panel_in_normal_mode() {
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+    EXPECT_EQ(set_normal(true), CallStatus());
+    driver.link.call(host_calls::set_fixed_point, static_cast<u32>(GXV::RuntimeProperty::brightnessLevel),
+                     300u << 16);
+    driver.switch_power(false);
+    driver.switch_power(true);
+  }
 };
 TEST_F(RunModesWithPanel, ControllerReceivesThePanelsSettings) {
   constexpr u64 kBrightnessCode = 0x8034;
@@ -396,12 +405,7 @@ TEST_F(RunModesWithPanel, ResetKeepsTheHostsBrightness) {
 // and the reset ends it.
 TEST_F(RunModesWithPanel, PanelStaysDarkIfAResetEndsItsFirstFrame) {
   constexpr u32 kPipe = 20, kNeedsReset = 16;
-  ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
-  EXPECT_EQ(set_normal(true), CallStatus());
-  driver.link.call(host_calls::set_fixed_point, static_cast<u32>(GXV::RuntimeProperty::brightnessLevel),
-                   300u << 16);
-  driver.switch_power(false);
-  driver.switch_power(true);
+  restart_panel_in_normal_mode();
   controller.drops_next_frame = true;
   driver.show({{filled(driver, 396, 484, 0xFF'FFFF)}});
   machine.session.run_for(soc::kSecond / 10);
@@ -414,12 +418,7 @@ TEST_F(RunModesWithPanel, PanelStaysDarkIfAResetEndsItsFirstFrame) {
 
 // A panel without any layers is dark. The host adds the first one, but does not wait for its frame.
 TEST_F(RunModesWithPanel, PanelLightsUpIfTheHostStopsTheTimingsDuringAFrame) {
-  ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
-  EXPECT_EQ(set_normal(true), CallStatus());
-  driver.link.call(host_calls::set_fixed_point, static_cast<u32>(GXV::RuntimeProperty::brightnessLevel),
-                   300u << 16);
-  driver.switch_power(false);
-  driver.switch_power(true);
+  restart_panel_in_normal_mode();
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   machine.session.run_for(soc::kSecond / 10);
   EXPECT_EQ(machine.panel.brightness(), 0u);

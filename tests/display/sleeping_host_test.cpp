@@ -40,6 +40,10 @@ struct SleepingHost : testing::Test {
     EXPECT_TRUE(
         machine.session.run_until([&] { return machine.session.management.host_power_state() == state; }));
   }
+  void fall_asleep() {
+    driver.link.call(host_calls::quiesce, false);
+    set_host_power_state(KSQ_POWER_SLEEP);
+  }
 
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
@@ -52,8 +56,7 @@ TEST_F(SleepingHost, FramesAreDisplayedAtTheirPresentationTimes) {
   machine.pipe.on_picture = [&](const soc::Picture& picture) {
     shown.try_emplace(picture.at(0, 0), machine.chip.now() - start);
   };
-  driver.link.call(host_calls::quiesce, false);
-  set_host_power_state(KSQ_POWER_SLEEP);
+  fall_asleep();
   // Between the frames, the panel refreshes itself, and its link is off.
   for (u32 i = 1; i <= 3; ++i) {
     machine.session.run_for(i == 1 ? 3 * soc::kSecond / 2 : soc::kSecond);
@@ -77,8 +80,7 @@ TEST_F(SleepingHost, FramesOfADisabledDisplayAreDisplayed) {
   const auto shows = [&](u32 colour) { return machine.pipe.picture.at(0, 0) == colour; };
   queue_frame(1, soc::kSecond / 2);
   driver.enable(false);
-  driver.link.call(host_calls::quiesce, false);
-  set_host_power_state(KSQ_POWER_SLEEP);
+  fall_asleep();
   EXPECT_TRUE(machine.session.run_until([&] { return shows(1); }, soc::kSecond));
   machine.session.run_for(soc::kSecond / 5);
   EXPECT_FALSE(machine.link.is_up());
@@ -95,8 +97,7 @@ TEST_F(SleepingHost, LinkToThePanelTurnsOffAsSoonAsTheHostSleeps) {
     EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
     const soc::Time due = machine.chip.now() + 5 * soc::kSecond;
     if (leaves_frame) queue_frame(2, 5 * soc::kSecond);
-    driver.link.call(host_calls::quiesce, false);
-    set_host_power_state(KSQ_POWER_SLEEP);
+    fall_asleep();
     machine.session.run_for(soc::kSecond / 2);
     EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());
     EXPECT_TRUE(machine.panel.is_on());
@@ -118,8 +119,7 @@ TEST_F(SleepingHost, LinkToThePanelTurnsOffAfterAnEarlyFrame) {
     EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
     queue_frame(2, delay);
     queue_frame(3, delay + 60 * soc::kMillisecond);
-    driver.link.call(host_calls::quiesce, false);
-    set_host_power_state(KSQ_POWER_SLEEP);
+    fall_asleep();
     machine.session.run_for(soc::kSecond / 2);
     EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);
     EXPECT_FALSE(machine.link.is_up()) << delay;
@@ -135,8 +135,7 @@ TEST_F(SleepingHost, LinkToThePanelTurnsOffAfterFramesThatBeganEarlier) {
     queue_frame(3, 60 * soc::kMillisecond);
     const u32 far = queue_frame(4, 5 * soc::kSecond);
     machine.session.run_for(delay);
-    driver.link.call(host_calls::quiesce, false);
-    set_host_power_state(KSQ_POWER_SLEEP);
+    fall_asleep();
     machine.session.run_for(soc::kSecond / 2);
     EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);
     EXPECT_FALSE(machine.link.is_up()) << delay;
@@ -193,8 +192,7 @@ TEST_F(SleepingHost, BrightnessSetWhileTheDisplayWasDisabledIsApplied) {
   driver.enable(false);
   for (const auto& [property, nits, level] : changes) {
     EXPECT_EQ(driver.link.call(host_calls::setProp, static_cast<u32>(property), nits << 16), CallStatus());
-    driver.link.call(host_calls::quiesce, false);
-    set_host_power_state(KSQ_POWER_SLEEP);
+    fall_asleep();
     machine.session.run_for(soc::kSecond / 5);
     EXPECT_EQ(machine.panel.brightness(), level);
     EXPECT_FALSE(machine.link.is_up());
@@ -208,8 +206,7 @@ TEST_F(SleepingHost, SettingsThatNoFrameHasAppliedAreApplied) {
   EXPECT_TRUE(driver.wait(driver.show({{filled(driver, 396, 484, 0xFF'FFFF)}})).is_shown);
   driver.link.call(host_calls::set_dimming_factor, 0.5f);
   driver.enable(false);
-  driver.link.call(host_calls::quiesce, false);
-  set_host_power_state(KSQ_POWER_SLEEP);
+  fall_asleep();
   machine.session.run_for(soc::kSecond / 5);
   EXPECT_NE(machine.pipe.picture.at(0, 0), 0xFF'FFFFu);
   EXPECT_FALSE(machine.link.is_up());
@@ -224,8 +221,7 @@ TEST_F(SleepingHost, QueuedFramesKeepTheDimmingFactor) {
   EXPECT_NE(dimmed, 0xFF'FFFFu);
   driver.due = machine.chip.ticks() + 24'000'000;
   driver.show({{filled(driver, 396, 484, 0xFF'FF00)}});
-  driver.link.call(host_calls::quiesce, false);
-  set_host_power_state(KSQ_POWER_SLEEP);
+  fall_asleep();
   machine.session.run_for(3 * soc::kSecond / 2);
   EXPECT_EQ(machine.pipe.picture.at(0, 0), dimmed & 0xFF'FF00);
 }
@@ -243,8 +239,7 @@ TEST_F(SleepingHost, FramesInQuickSuccessionAreDisplayedOnTime) {
   machine.pipe.on_picture = [&](const soc::Picture& picture) {
     shown.try_emplace(picture.at(0, 0), machine.chip.now());
   };
-  driver.link.call(host_calls::quiesce, false);
-  set_host_power_state(KSQ_POWER_SLEEP);
+  fall_asleep();
   machine.session.run_for(next + soc::kSecond / 10 - machine.chip.now());
   for (u32 i = 1; i <= kFrames; ++i) {
     ASSERT_TRUE(shown.contains(i)) << i;
@@ -317,8 +312,7 @@ TEST_F(SleepingHost, ReceivesNoCallsUntilItWakesUp) {
   constexpr DimmingRampRecord kRamp{.version = 1, .floor = 1 << 16, .steps_down = 60, .steps_up = 60};
   EXPECT_EQ(driver.set_record(37, kRamp), CallStatus());
   for (const float part : {0.5f, 1.0f}) driver.link.call(host_calls::set_dimming_factor, part);
-  driver.link.call(host_calls::quiesce, false);
-  set_host_power_state(KSQ_POWER_SLEEP);
+  fall_asleep();
   machine.session.run_for(11 * soc::kSecond / 2);
   EXPECT_EQ(machine.pipe.picture.at(0, 0), kFrames);
   EXPECT_EQ(changes, 0u);
