@@ -59,7 +59,7 @@ TEST_F(VerticalFilterTest, ReportsNoClimbIfTheSmoothedPressureIsMissingOrOutdate
   EXPECT_LT(fastest, 1) << "after an hour without samples";
 }
 
-// Other clients can use the device's motion while nobody needs the pressure.
+// The device's motion may be measured for other clients while the barometer is off.
 TEST_F(VerticalFilterTest, ReportsNoClimbAfterTheBarometerWasOff) {
   accelerate(5, 0);
   for (int i = 0; i < 6000; ++i) filter.add_motion({.attitude = quatIdentity(), .time = time += 10'000});

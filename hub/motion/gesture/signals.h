@@ -20,7 +20,7 @@ class GestureSignals {
 
   float mean_pitch() const { return tilts_.mean(); }
   float tilt_of(Vector3 gravity) const;  // in degrees, always positive
-  // In the mode kWristRaisesByGyroscope: returns whether the forearm turns as in a raise.
+  // Returns whether the forearm turns as in a raise. Only valid in the mode kWristRaisesByGyroscope.
   bool is_forearm_turning() const;
 
   u64 time = 0, gyroscope_time = 0;  // times of the last samples

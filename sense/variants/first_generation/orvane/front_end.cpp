@@ -259,7 +259,7 @@ void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
   }
 }
 
-// Passes the frame to the clients, and prepares the next one.
+// Passes the frame to the clients, and writes new settings for the next frames. Ignores a repeated frame.
 void OrvaneFrontEnd::deliver_frame() {
   if (state_ == kStarting) last_frame_ = kNoFrame;
   if (state_ >= kIdle && is_repeated_frame()) {
