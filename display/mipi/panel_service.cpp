@@ -184,9 +184,11 @@ IoStatus VelkoPYXMIPIPanel::enableBrightnessControl(bool enable) {
 // If the panel has lost its power since the call, another service may have started it again. It has no picture yet, so
 // an earlier level must not light it.
 IoStatus VelkoPYXMIPIPanel::setBrightnessLevel(u32 level) {
-  return commands_->enqueue([this, level] {
-    ignore(getWorkloop()->runAction(
-        [&] { return device().is_terminating() ? IoStatus::offline : panel_->setBrightnessLevel(level); }));
+  panel_->set_next_brightness(level);
+  return commands_->enqueue([this] {
+    getWorkloop()->runAction([this] {
+      if (!device().is_terminating()) ignore(panel_->write_brightness());
+    });
   });
 }
 IoStatus VelkoPYXMIPIPanel::setVSHValue(u32 value) {

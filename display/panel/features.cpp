@@ -38,15 +38,9 @@ void set_control_bit(u32 offset, bool on) {
 }
 }  // namespace
 
-// May be called from any thread. During self-refresh the link is off, and another thread may switch it off at any time.
-// The panel therefore always receives the last level when self-refresh ends.
-IoStatus Panel::setBrightnessLevel(u32 level) {
-  __atomic_store_n(&brightness_, level, __ATOMIC_SEQ_CST);
-  return __atomic_load_n(&is_self_refreshing_, __ATOMIC_SEQ_CST) ? IoStatus::ok : write_brightness();
-}
 IoStatus Panel::write_brightness() {
   const u32 level = __atomic_load_n(&brightness_, __ATOMIC_SEQ_CST);
-  if (level == kNone) return IoStatus::ok;
+  if (level == kNone || is_self_refreshing_) return IoStatus::ok;
   const auto [first, second] = encode_brightness(level, settings_.brightness_encoding);
   return report(send(kPanelGenericLongWrite, {kPanelBrightness, first, second}),
                 "setBrightnessLevelOccurred");
@@ -98,13 +92,14 @@ IoStatus Panel::enterPSR() {
     return IoStatus::ok;
   }
   ZLK_ASSERT(is_enabled(), "isLinkEnabled", "handleEnterPSR: PSR entry requires link to be ON");
+  ignore(write_brightness());
   if (const IoStatus status = link_.enableHighSpeedMode(false); status != IoStatus::ok) return status;
   if (settings_.supports_deep_low_power)
     ignore(send(kPanelGenericLongWrite, {kPanelSelfRefresh, 0xE0, 0, 0}));
   enableHostPwrdn(true);
   _ksq_delay_ticks(25);
   const IoStatus status = link_.enableInterface(false);
-  __atomic_store_n(&is_self_refreshing_, status == IoStatus::ok, __ATOMIC_SEQ_CST);
+  is_self_refreshing_ = status == IoStatus::ok;
   return status;
 }
 
@@ -123,7 +118,7 @@ IoStatus Panel::exitPSR() {
   IoStatus status = link_.enableHighSpeedMode(true);
   if (status == IoStatus::ok) status = link_.enableVideo(true);
   if (status != IoStatus::ok) return status;
-  __atomic_store_n(&is_self_refreshing_, false, __ATOMIC_SEQ_CST);
+  is_self_refreshing_ = false;
   if (std::exchange(is_voltage_pending_, false)) ignore(sendVSHValue(supply_voltage_));
   ignore(write_brightness());
   return IoStatus::ok;

@@ -32,7 +32,10 @@ class Panel {
   IoStatus handleStartLink();
   void handleStopLink();
 
-  IoStatus setBrightnessLevel(u32 level);
+  // Sets the brightness that write_brightness() sends; may be called from any thread. During self-refresh, the panel
+  // receives no commands. It therefore also receives its brightness when self-refresh begins or ends.
+  void set_next_brightness(u32 level) { __atomic_store_n(&brightness_, level, __ATOMIC_SEQ_CST); }
+  IoStatus write_brightness();
   // Enables or disables the control of the brightness, as soon as the display has been on for long enough.
   IoStatus enableBrightnessControl(bool enable);
   IoStatus sramUpdate(const PanelWindow& window);
@@ -66,7 +69,6 @@ class Panel {
   void readDBVVP();
   void send1HzDTXWorkAround();
 
-  IoStatus write_brightness();
   IoStatus sendVSHValue(u8 value);
   void enableHostPwrdn(bool enable);
 
@@ -105,7 +107,7 @@ class Panel {
   u64 backlight_allowed_ = 0;
   u8 supply_voltage_ = 120;
   bool has_supply_voltage_ = false, is_voltage_pending_ = false;
-  bool is_self_refreshing_ = false;  // also read by other threads
+  bool is_self_refreshing_ = false;
   static constexpr u32 kNone = ~0u;
   u32 brightness_ = kNone;  // last brightness level, or kNone; accessed atomically
 };

@@ -41,6 +41,11 @@ struct PanelTest : testing::Test, NativePanelLink, PanelResetAndClock {
     return Panel(link, *this, expert, tag, read_panel_settings(node, kSmallPanelTiming, 0x1000).value());
   }
 
+  static IoStatus set_brightness(Panel& driver, u32 level) {
+    driver.set_next_brightness(level);
+    return driver.write_brightness();
+  }
+
   IoStatus assertReset(bool assert) override {
     panel.set(soc::MipiPanel::reset, assert);
     return IoStatus::ok;
@@ -94,7 +99,7 @@ TEST_F(PanelTest, WakesAndStopsThePanelWithTheRequiredCommands) {
   EXPECT_TRUE(panel.is_on() && model.has_continuous_clock());
   EXPECT_EQ(panel.window, (soc::MipiPanel::Window{0, 351, 0, 429}));
 
-  EXPECT_EQ(driver.setBrightnessLevel(851), IoStatus::ok);
+  EXPECT_EQ(set_brightness(driver, 851), IoStatus::ok);
   chip.run_for(soc::kMillisecond);
   EXPECT_EQ(panel.brightness(), 851u);
 
@@ -119,7 +124,7 @@ TEST_F(PanelTest, LimitsBrightnessToTheEncodingsRange) {
     Panel driver = make_panel();
     EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
     const std::size_t start = panel.packets.size();
-    EXPECT_EQ(driver.setBrightnessLevel(level), IoStatus::ok);
+    EXPECT_EQ(set_brightness(driver, level), IoStatus::ok);
     chip.run_for(soc::kMillisecond);
     EXPECT_EQ(sent(start), packet) << level;
     driver.handleStopLink();
@@ -209,7 +214,7 @@ TEST_F(PanelTest, AppliesPostponedSettingsAfterSelfRefresh) {
   EXPECT_FALSE(model.is_up());
   EXPECT_TRUE(panel.is_on());
   EXPECT_EQ(controls.get(504), 1u);
-  for (const u32 level : {100, 200}) EXPECT_EQ(driver.setBrightnessLevel(level), IoStatus::ok);
+  for (const u32 level : {100, 200}) EXPECT_EQ(set_brightness(driver, level), IoStatus::ok);
   EXPECT_EQ(driver.setVSHValue(60), IoStatus::ok);
   for (int again = 0; again < 2; ++again) EXPECT_EQ(driver.exitPSR(), IoStatus::ok);
   EXPECT_TRUE(model.has_continuous_clock());
@@ -232,7 +237,7 @@ TEST_F(PanelTest, AppliesPostponedSettingsAfterSelfRefresh) {
 TEST_F(PanelTest, StaysDarkAfterARestartUntilABrightnessIsSet) {
   Panel driver = make_panel();
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
-  EXPECT_EQ(driver.setBrightnessLevel(200), IoStatus::ok);
+  EXPECT_EQ(set_brightness(driver, 200), IoStatus::ok);
   driver.handleStopLink();
   released = 0;
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
@@ -250,7 +255,7 @@ TEST_F(PanelTest, AppliesABrightnessThatArrivesWhileSelfRefreshBegins) {
   ignore(thread->addEventSource(requests));
   for (u32 delay = 0; delay < 40; ++delay) {  // microseconds
     const u32 level = 100 + delay;
-    const auto set_level = [&] { ignore(driver.setBrightnessLevel(level)); };
+    const auto set_level = [&] { ignore(set_brightness(driver, level)); };
     chip.schedule_after(delay * soc::kMicrosecond, [&] { ignore(requests->enqueue(set_level)); });
     EXPECT_EQ(driver.enterPSR(), IoStatus::ok);
     chip.run_for(soc::kMillisecond);

@@ -11,6 +11,7 @@
 #include "host/display/av_session.h"
 #include "host/display/panel_driver.h"
 #include "kit/endpoints/packet_types.h"
+#include "tests/display/surfaces.h"
 
 namespace {
 TEST(AlwaysOnProcessor, ReceivesCommandsOfTheHostAfterEveryRestart) {
@@ -273,6 +274,27 @@ TEST(SelfRefreshingPanel, CanBeRequestedWhileTheDisplayIsOff) {
   EXPECT_TRUE(display.panel.is_on());
   EXPECT_FALSE(display.link.is_up());
   EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
+}
+
+// The host disables the display without waiting for the first picture. The panel must receive its brightness before its
+// link is switched off.
+TEST(SelfRefreshingPanel, IsLitEvenIfTheDisplayIsDisabledDuringItsFirstPicture) {
+  host::DisplayMachine display;
+  display.boot();
+  display.session.run_until([&] { return display.panel.is_on(); });
+  host::DisplayDriver& driver = display.driver;
+  driver.connect();
+  driver.link.call(host_calls::set_fixed_point, static_cast<u32>(GXV::RuntimeProperty::brightnessLevel),
+                   300u << 16);
+  driver.switch_power(false);
+  driver.switch_power(true);
+  driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
+  display.session.run_for(soc::kSecond / 20);
+  driver.show({{filled(driver, 396, 484, 0xFF'FFFF)}});
+  driver.enable(false);
+  display.session.run_for(soc::kSecond / 10);
+  EXPECT_FALSE(display.link.is_up());
+  EXPECT_NE(display.panel.brightness(), 0u);
 }
 
 // The firmware starts again before the host has used the display, and the host's request arrives while the panel is being
