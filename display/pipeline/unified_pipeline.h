@@ -155,7 +155,7 @@ class UnifiedPipeline final : public Gexpo,
     return pipe_.set_perf_boost(level, first, second);
   }
   void on_swap_shown(const GXV::SwapRequest& request);  // called when the swap was displayed by a frame
-  // Does the same, but the panel may not have received the frame. If it has no picture yet, it stays dark.
+  // Reports the swap as shown, although the panel may not have received its frame. A panel without a picture stays dark.
   void count_as_shown(const GXV::SwapRequest& request);
   void requeue_pending_swap();
   void flush_queued_swaps_gated();

@@ -48,7 +48,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
     constexpr const char* kNames[] = {"WaitingTrigger", "Starting", "Running", "Stopping", "Stopped"};
     return kNames[static_cast<u32>(state_)];
   }
-  // Whether another session follows the current one, and why.
+  // The reason for starting another session after the current one.
   enum class NextSession : u8 {
     none,
     requested,  // the host has started the job again while it was stopping
