@@ -82,9 +82,19 @@ TEST(AlwaysOnProcessor, SessionsWithUnknownCommandsEndWhenItRestarts) {
   }
 }
 
+struct AlwaysOnDisplay : testing::Test {
+  void enable_always_on_mode() {
+    constexpr u32 kAlwaysOnMode = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
+    EXPECT_EQ(driver.link.call(host_calls::set_boolean, kAlwaysOnMode, true), CallStatus());
+  }
+
+  host::DisplayMachine display;
+  host::DisplayDriver& driver = display.driver;
+};
+
 // A display that adapts its brightness to the ambient light while the host sleeps: 85 nits at 530 lux, 500 nits at 4290
 // lux.
-struct AdaptiveDisplay : testing::Test {
+struct AdaptiveDisplay : AlwaysOnDisplay {
   AdaptiveDisplay() {
     constexpr u32 kLooksAfterItself = 1;
     display.boot();
@@ -97,10 +107,6 @@ struct AdaptiveDisplay : testing::Test {
                   .command(LTQ::kLTQCommandAOTState, bytes_of(kLooksAfterItself))
                   .status,
               IoStatus::ok);
-  }
-  void enable_always_on_mode() {
-    constexpr u32 kAlwaysOnMode = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
-    EXPECT_EQ(driver.link.call(host_calls::set_boolean, kAlwaysOnMode, true), CallStatus());
   }
   void set_brightness(u32 nits) {
     EXPECT_EQ(driver.link.call(host_calls::set_fixed_point, kBrightness, nits << 16), CallStatus());
@@ -118,9 +124,7 @@ struct AdaptiveDisplay : testing::Test {
   }
 
   static constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
-  host::DisplayMachine display;
   host::AlwaysOnPeer always_on{display};
-  host::DisplayDriver& driver = display.driver;
 };
 
 // The panel refreshes itself and its link is down. When the ambient light changes, the display's coprocessor briefly
@@ -179,14 +183,18 @@ TEST_F(AdaptiveDisplay, SendsNoOldBrightnessScaleAfterASleep) {
   EXPECT_EQ(driver.numbers["Brightness_Scale"], scale);
 }
 
-// The panel keeps showing its picture by itself while the display's hardware is disabled. The host may stop and restart
-// the panel's link in this state.
-TEST(SelfRefreshingPanel, ShowsNewFramesAfterTheHostRestartedThePanelsLink) {
-  host::DisplayMachine display;
-  display.boot();
-  display.session.run_until([&] { return display.panel.is_on(); });
-  host::DisplayDriver& driver = display.driver;
-  driver.connect();
+// The panel keeps showing its picture by itself while the display's hardware is disabled.
+struct SelfRefreshingPanel : AlwaysOnDisplay {
+  void start_display() {
+    display.boot();
+    display.session.run_until([&] { return display.panel.is_on(); });
+    driver.connect();
+  }
+};
+
+// The host may stop and restart the panel's link in this state.
+TEST_F(SelfRefreshingPanel, ShowsNewFramesAfterTheHostRestartedThePanelsLink) {
+  start_display();
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
   host::PanelDriver panel(display);
   // The panel is already on, so this only notifies the host of the panel's mode.
@@ -198,7 +206,7 @@ TEST(SelfRefreshingPanel, ShowsNewFramesAfterTheHostRestartedThePanelsLink) {
   const auto has_rate = [&] { return display.link.lane_rate() == kSecondRate; };
   EXPECT_EQ(panel.select_link_rate(1), IoStatus::ok);
   EXPECT_TRUE(display.session.run_until(has_rate));
-  driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
+  enable_always_on_mode();
   driver.enable(false);
   display.session.run_for(soc::kSecond);
   EXPECT_FALSE(display.link.is_up());
@@ -213,16 +221,12 @@ TEST(SelfRefreshingPanel, ShowsNewFramesAfterTheHostRestartedThePanelsLink) {
 }
 
 // One thread of the host switches off the panel's power while another one enables the display.
-TEST(SelfRefreshingPanel, ShowsFramesAgainAfterLosingItsPowerAsTheDisplayWakes) {
-  host::DisplayMachine display;
-  display.boot();
-  display.session.run_until([&] { return display.panel.is_on(); });
-  host::DisplayDriver& driver = display.driver;
-  driver.connect();
+TEST_F(SelfRefreshingPanel, ShowsFramesAgainAfterLosingItsPowerAsTheDisplayWakes) {
+  start_display();
   host::PanelDriver panel(display);
   for (u32 delay = 0; delay < 100; delay += 20) {  // microseconds
     EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
-    driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
+    enable_always_on_mode();
     driver.enable(false);
     display.session.run_for(soc::kSecond / 10);
     display.chip.schedule_after(delay * soc::kMicrosecond, [&] { ignore(panel.set_power(false)); });
@@ -235,14 +239,10 @@ TEST(SelfRefreshingPanel, ShowsFramesAgainAfterLosingItsPowerAsTheDisplayWakes) 
   }
 }
 
-TEST(SelfRefreshingPanel, OnlySwapsWithPresentationTimesSurviveDisablingTheDisplay) {
-  host::DisplayMachine display;
-  display.boot();
-  display.session.run_until([&] { return display.panel.is_on(); });
-  host::DisplayDriver& driver = display.driver;
-  driver.connect();
+TEST_F(SelfRefreshingPanel, OnlySwapsWithPresentationTimesSurviveDisablingTheDisplay) {
+  start_display();
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
-  driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
+  enable_always_on_mode();
   const u32 shown = driver.show({}, 1), queued = driver.show({}, 2), immediate = driver.start_swap();
   EXPECT_EQ(driver.submit(GXVSwap{.swap_id = immediate, .is_immediate = 1}, {}), CallStatus());
   driver.due = display.chip.ticks() + 12'000'000;  // in half a second
@@ -257,16 +257,11 @@ TEST(SelfRefreshingPanel, OnlySwapsWithPresentationTimesSurviveDisablingTheDispl
   EXPECT_EQ(display.pipe.picture.at(0, 0), 3u);
 }
 
-TEST(SelfRefreshingPanel, CanBeRequestedWhileTheDisplayIsOff) {
-  host::DisplayMachine display;
-  display.boot();
-  display.session.run_until([&] { return display.panel.is_on(); });
-  host::DisplayDriver& driver = display.driver;
-  driver.connect();
+TEST_F(SelfRefreshingPanel, CanBeRequestedWhileTheDisplayIsOff) {
+  start_display();
   driver.switch_power(false);
   display.session.run_for(soc::kSecond / 2);
-  constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
-  EXPECT_EQ(driver.link.call(host_calls::set_boolean, kAlwaysOn, true), CallStatus());
+  enable_always_on_mode();
   driver.switch_power(true);
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
   driver.enable(false);
@@ -278,18 +273,14 @@ TEST(SelfRefreshingPanel, CanBeRequestedWhileTheDisplayIsOff) {
 
 // The host disables the display without waiting for the first picture. The panel must receive its brightness before its
 // link is switched off.
-TEST(SelfRefreshingPanel, IsLitEvenIfTheDisplayIsDisabledDuringItsFirstPicture) {
-  host::DisplayMachine display;
-  display.boot();
-  display.session.run_until([&] { return display.panel.is_on(); });
-  host::DisplayDriver& driver = display.driver;
-  driver.connect();
+TEST_F(SelfRefreshingPanel, IsLitEvenIfTheDisplayIsDisabledDuringItsFirstPicture) {
+  start_display();
   driver.link.call(host_calls::set_fixed_point, static_cast<u32>(GXV::RuntimeProperty::brightnessLevel),
                    300u << 16);
   driver.switch_power(false);
   driver.switch_power(true);
-  driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
-  display.session.run_for(soc::kSecond / 20);
+  enable_always_on_mode();
+  display.session.run_for(soc::kSecond / 10);  // the panel starts
   driver.show({{filled(driver, 396, 484, 0xFF'FFFF)}});
   driver.enable(false);
   display.session.run_for(soc::kSecond / 10);
@@ -299,34 +290,28 @@ TEST(SelfRefreshingPanel, IsLitEvenIfTheDisplayIsDisabledDuringItsFirstPicture) 
 
 // The firmware starts again before the host has used the display, and the host's request arrives while the panel is being
 // switched on.
-TEST(SelfRefreshingPanel, CanBeRequestedDuringTheDisplaysStart) {
-  host::DisplayMachine display;
+TEST_F(SelfRefreshingPanel, CanBeRequestedDuringTheDisplaysStart) {
   for (int start = 0; start < 12; ++start) {
     SCOPED_TRACE(start);
-    display.driver.reset_connection();
+    driver.reset_connection();
     display.session.boot();
     display.session.run_for(start * 700 * soc::kMicrosecond);
     display.sessions(35).connect();
     EXPECT_EQ(display.boot_loader.start_display(), IoStatus::ok);
-    display.driver.connect();
-    constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
-    EXPECT_EQ(display.driver.link.call(host_calls::set_boolean, kAlwaysOn, true), CallStatus());
+    driver.connect();
+    enable_always_on_mode();
   }
 }
 
-TEST(SelfRefreshingPanel, TurnsOffWhenTheHostDisablesPowerOrStopsItsDriver) {
-  host::DisplayMachine display;
-  display.boot();
-  display.session.run_until([&] { return display.panel.is_on(); });
-  host::DisplayDriver& driver = display.driver;
-  driver.connect();
+TEST_F(SelfRefreshingPanel, TurnsOffWhenTheHostDisablesPowerOrStopsItsDriver) {
+  start_display();
   const auto enable = [&](bool on) {
     driver.enable(on);
     display.session.run_for(soc::kSecond / 2);
   };
   for (const bool stops : {false, true, false}) {
     EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
-    driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
+    enable_always_on_mode();
     enable(false);
     EXPECT_TRUE(display.panel.is_on());
     if (stops)
